@@ -85,6 +85,19 @@ test('on a phone, the own picture leads to the profile, and a step back to the f
   await expect(page).toHaveURL(/cloud/);
 });
 
+test('on a phone, the next file stays where it is while files are ticked', async ({ page }) => {
+  await signIn(page);
+  await page.evaluate(() => (location.hash = '#/cloud'));
+  const boxes = page.getByRole('checkbox', { name: 'Select', exact: true });
+  const places = [];
+  for (const box of [boxes.nth(0), boxes.nth(1)]) {
+    await expect(box).toBeVisible();
+    places.push((await box.boundingBox())!);
+  }
+  for (const { x, y } of places) await page.touchscreen.tap(x + 5, y + 5);
+  await expect(page.getByText('2 selected')).toBeVisible();
+});
+
 test('on a phone, nothing stays of the information about a message', async ({ page }) => {
   await signIn(page);
   await openChat(page, 'control-room');

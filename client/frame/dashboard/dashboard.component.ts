@@ -109,7 +109,7 @@ export class DashboardComponent {
     // A tap beside the bars puts them away before the screen handles it, as the screen may open a panel.
     afterNextRender(() => {
       const main = this.main().nativeElement;
-      main.addEventListener('click', () => this.handleClickOnMain(), { capture: true });
+      main.addEventListener('click', (event) => this.handleClickOnMain(event), { capture: true });
       catchLostFocus(main);
       // The field of the login that had the focus is gone.
       if (followsLogin && document.activeElement === document.body) main.focus({ preventScroll: true });
@@ -128,8 +128,9 @@ export class DashboardComponent {
     if (isAgreed) leave();
   }
 
-  private handleClickOnMain(): void {
-    if (!isNarrow()) return;
+  private handleClickOnMain({ target }: MouseEvent): void {
+    // Whoever ticks one entry goes on to the next, which must not move away under the finger.
+    if (!isNarrow() || (target as Element).closest('app-checkbox')) return;
     this.panes.setShowNavigationbar(false);
     this.panes.setShowRightSidebar(false);
   }
