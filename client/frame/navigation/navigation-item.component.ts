@@ -40,6 +40,7 @@ const settingsAreas = ['/client-settings', '/company-settings'];
         [attr.aria-label]="tip()"
         [attr.aria-description]="badge() ? ('dashboard.chats.chatList.unread' | translate) : null"
         [attr.aria-current]="isHere() ? 'page' : null"
+        [attr.aria-pressed]="isPressed()"
         [appTooltip]="tip()"
         tooltipSide="right"
       >
@@ -72,6 +73,8 @@ export class NavigationItemComponent {
   readonly tip = input<string>();
   readonly brand = input<string>(Brands.Tolvarin);
   readonly triggerActive = input(false);
+  /** Whether what the button shows and hides is there. */
+  readonly isPressed = input<boolean | null>(null);
   private readonly router = inject(Router);
 
   protected readonly isHovered = signal(false);
@@ -83,5 +86,5 @@ export class NavigationItemComponent {
     const addresses = isSettings ? settingsAreas : link?.slice(0, 1);
     return !!addresses?.some((address) => this.router.isActive(address, below));
   });
-  protected readonly active = computed(() => this.triggerActive() || this.isHere());
+  protected readonly active = computed(() => this.triggerActive() || this.isPressed() || this.isHere());
 }

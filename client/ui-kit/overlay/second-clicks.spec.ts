@@ -9,6 +9,9 @@ it('keeps the second click of a pair from what has come in the place of a link, 
     ['<div role="row"><span>Folder</span></div>', '<div role="row"><span>File</span></div>', ['first']],
     ['<button><svg data-icon="close" /></button>', '<button><svg data-icon="info" /></button>', ['first']],
     ['<button>Back</button>', '<a href="#profile">Profile</a>', ['first']],
+    ['<div role="option"><span>Person</span></div>', '<button>Call</button>', ['first']],
+    ['<div role="link"><span>Members</span></div>', '<div><span>Somebody</span></div>', ['first']],
+    ['<li tabindex="-1"><span>Hit</span></li>', '<img alt="Picture" />', ['first']],
     // Quick clicks remove one entry after the other.
     [remove, remove, ['first', 'second']],
   ] as const) {
@@ -29,6 +32,40 @@ it('keeps the second click of a pair from what has come in the place of a link, 
   }
 });
 
+it('switches once what is pressed twice', async () => {
+  dropStraySecondClicks();
+  for (const [html, next] of [
+    ['<button aria-pressed="false">Notifications</button>', 'Notifications'],
+    ['<button>Mute</button>', 'Unmute'],
+  ]) {
+    const place = document.createElement('div');
+    place.innerHTML = html;
+    document.body.append(place);
+    const button = place.querySelector('button')!;
+    const press = vi.fn(() => (button.textContent = next));
+    button.onclick = press;
+    await userEvent.dblClick(button);
+    expect(press, html).toHaveBeenCalledTimes(1);
+    place.remove();
+  }
+});
+
+it('knows the second of two taps also where each counts as a first one', () => {
+  dropStraySecondClicks();
+  const pressed: string[] = [];
+  for (const name of ['Back', 'Profile']) {
+    const button = document.createElement('button');
+    button.textContent = name;
+    button.onclick = () => void pressed.push(name);
+    document.body.append(button);
+    button.dispatchEvent(new PointerEvent('pointerdown', { pointerType: 'touch', bubbles: true }));
+    for (const type of ['mousedown', 'click'])
+      button.dispatchEvent(new MouseEvent(type, { detail: 1, clientX: 400, bubbles: true }));
+    button.remove();
+  }
+  expect(pressed).toEqual(['Back']);
+});
+
 it('takes both of two quick taps on neighbours', () => {
   dropStraySecondClicks();
   const pressed: string[] = [];
@@ -37,7 +74,7 @@ it('takes both of two quick taps on neighbours', () => {
     key.textContent = name;
     key.onclick = () => void pressed.push(name);
     document.body.append(key);
-    const tap = { detail: at + 1, clientX: at * 40, bubbles: true };
+    const tap = { detail: at + 1, clientX: 600 + at * 40, bubbles: true };
     for (const type of ['mousedown', 'click']) key.dispatchEvent(new MouseEvent(type, tap));
     return key;
   });
