@@ -82,6 +82,20 @@ test('the search in all chats survives a reload, and draws only the hits near th
   await expect(page).toHaveURL(/contacts\/profile/);
 });
 
+test('a search that stays open overnight reaches until the new day', async ({ page }) => {
+  await page.clock.install();
+  await signIn(page);
+  await page.locator('app-sidebar').getByRole('button', { name: 'Search' }).click();
+  await searchFor(page, 'no such words');
+  const lastDay = page.getByRole('combobox', { name: 'To' });
+  const searched = page.getByText('The texts of all messages');
+  const former = await lastDay.inputValue();
+  await expect(searched).toContainText(`to ${former} were`);
+  await page.clock.fastForward('24:00:00');
+  await expect(lastDay).not.toHaveValue(former);
+  await expect(searched).toContainText(`to ${await lastDay.inputValue()} were`);
+});
+
 test('the filled cache is searched in place of the server, and brings no deleted message back', async ({
   page,
   server,

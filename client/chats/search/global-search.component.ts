@@ -32,11 +32,13 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { CacheService } from '@messaging/cache/cache.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import dayjs from 'dayjs';
 import { MessageSelectionService } from '../message-view/actions/message-selection.service';
 import { MessageBubbleComponent } from '../message-view/bubble/message-bubble.component';
 import { contentId } from '../message-view/bubble/message-content';
 import { QuotedMessagesService } from '../message-view/bubble/quoted-messages.service';
 import { MessageChangesService } from '../message-view/history/message-changes.service';
+import { MidnightService } from '../message-view/list/midnight.service';
 import { InSightDirective } from './in-sight.directive';
 import { MessageSearch } from './message-search';
 import { type DateRange, maxSearchSpanInDays, rangeUntilToday, withMovedEnd } from './search-range';
@@ -72,9 +74,10 @@ export class GlobalSearchComponent {
   private readonly injector = inject(Injector);
   private readonly lifetime = inject(DestroyRef);
   private readonly sources = inject(SearchSourcesService);
+  private readonly day = inject(MidnightService).today;
   protected readonly selection = inject(MessageSelectionService);
 
-  protected readonly today = rangeUntilToday(0).end;
+  protected readonly today = computed(() => dayjs(this.day()).endOf('day').toDate());
   protected readonly contentId = contentId;
   protected readonly search = new MessageSearch();
   protected readonly searchTerm = signal('');
@@ -111,6 +114,14 @@ export class GlobalSearchComponent {
         this.search.clear();
       });
       untracked(() => void this.resume());
+    });
+    let today = this.today();
+    effect(() => {
+      const former = today;
+      today = this.today();
+      // In a window that stays open overnight, "until today" comes to mean the new day.
+      const isUntilToday = +untracked(this.range).end === +former;
+      if (isUntilToday) untracked(() => this.onDateChanged('end', today));
     });
     afterRenderEffect(() => {
       if (this.search.state() === 'paused') untracked(() => this.onScroll());
