@@ -66,6 +66,23 @@ it('knows the second of two taps also where each counts as a first one', () => {
   expect(pressed).toEqual(['Back']);
 });
 
+it('takes the next person of a list that closes up, once somebody can have seen them', () => {
+  dropStraySecondClicks();
+  const chosen: string[] = [];
+  for (const [name, timeStamp] of Object.entries({ Ada: 1e6, Ben: 1e6 + 150, Cleo: 1e6 + 400 })) {
+    const option = document.createElement('div');
+    option.role = 'option';
+    option.onclick = () => void chosen.push(name);
+    document.body.append(option);
+    for (const type of ['mousedown', 'click']) {
+      const event = new MouseEvent(type, { detail: timeStamp > 1e6 ? 2 : 1, clientX: 500, bubbles: true });
+      option.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
+    }
+    option.remove();
+  }
+  expect(chosen).toEqual(['Ada', 'Cleo']);
+});
+
 it('takes both of two quick taps on neighbours', () => {
   dropStraySecondClicks();
   const pressed: string[] = [];

@@ -1,7 +1,9 @@
 const LAYERS = '.cdk-overlay-pane, .cdk-overlay-backdrop, [role="dialog"]';
 
+const OPTION = '[role="option"]';
+
 /** What leads elsewhere, and the buttons in it. */
-const WAYS = 'a[href], [role="link"], [role="row"], [role="option"], li[tabindex], button';
+const WAYS = `a[href], [role="link"], [role="row"], ${OPTION}, li[tabindex], button`;
 
 /** Fingers tap less exactly than a mouse clicks, but hit no neighbour within this distance. */
 const SAME_PLACE_PX = 20;
@@ -49,7 +51,9 @@ export function dropStraySecondClicks(page: EventTarget = window): void {
     if (!isSecond) return;
     // Buttons of one kind may be pressed quickly one after the other, such as those that remove the entries of a list.
     const isSameKind = !!button && !!firstWay?.matches('button') && face === firstFace;
-    const staysOnWay = !firstWay || way === firstWay || isSameKind;
+    // Whoever chooses several people finds the next one in the same place, as the chosen one has left the list.
+    const choosesNext = !isSoon && !!way?.matches(OPTION) && !!firstWay?.matches(OPTION);
+    const staysOnWay = !firstWay || way === firstWay || isSameKind || choosesNext;
     const turnsBack =
       isSoon && !!button && button === firstWay && (button.matches('[aria-pressed]') || face !== firstFace);
     // Whoever leaves a menu by a click beside it means the page from then on.
