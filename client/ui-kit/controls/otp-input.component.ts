@@ -27,7 +27,7 @@ import { withLatinDigits } from '../text/latin-digits';
         (input)="edit(place)"
         (paste)="paste($event)"
         (keydown.backspace)="stepBack($event, place)"
-        (keyup.enter)="enter.emit()"
+        (keyup.enter)="handIn()"
         (focus)="field.select()"
         (click)="field.select()"
       />
@@ -103,6 +103,12 @@ export class OtpInputComponent implements OnInit {
     if (!previous || this.fieldAt(place)!.value) return;
     event.preventDefault();
     previous.focus();
+  }
+
+  /** Whoever gets a full code refused types the next one over it: the last field would take no more digits. */
+  protected handIn(): void {
+    if (this.fields().every(({ nativeElement }) => nativeElement.value)) this.fieldAt(0)!.focus();
+    this.enter.emit();
   }
 
   private report(): void {

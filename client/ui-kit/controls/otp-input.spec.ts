@@ -28,11 +28,15 @@ it('takes one digit a field or a pasted code, moves along with the typing and re
   for (const digit of '123456') type(digit);
   expect([place(), values.at(-1)]).toEqual([5, '123456']);
 
+  fields[5].dispatchEvent(new KeyboardEvent('keyup', { key: 'Enter' }));
+  for (const digit of '612345') type(digit); // the first code was refused
+  expect([place(), values.at(-1)]).toEqual([5, '612345']);
+
   fields[3].focus();
   type('9'); // the old digit was selected
-  expect([place(), values.at(-1)]).toEqual([4, '123956']);
+  expect([place(), values.at(-1)]).toEqual([4, '612945']);
   type('');
-  expect(values.at(-1)).toBe('12396');
+  expect(values.at(-1)).toBe('61295');
   backspace();
   expect([place(), fields[3].selectionEnd, fields[3].value]).toEqual([3, 1, '9']);
   fields[0].focus();
@@ -46,7 +50,7 @@ it('takes one digit a field or a pasted code, moves along with the typing and re
     document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
   };
   paste('1234567');
-  expect(values.at(-1)).toBe('2396');
+  expect(values.at(-1)).toBe('1295');
   fields[2].focus();
   paste('654 321\n');
   expect([place(), values.at(-1)]).toEqual([5, '654321']);
