@@ -15,7 +15,6 @@ test('two people like, forward and delete, and see it at once in chat and panels
 }) => {
   await Promise.all([signIn(page), signIn(otherPage, mara)]);
   await openChat(page, 'Mara Lindqvist');
-  await openChat(otherPage, 'Lene');
   await write(page, 'The key is under the mat');
   await write(page, 'Bring gloves');
   const [own, received] = [page, otherPage].map((one) => bubble(one, 'The key is under the mat'));
@@ -26,6 +25,8 @@ test('two people like, forward and delete, and see it at once in chat and panels
   await expect(page.locator('app-sidebar-panel')).toBeFocused();
   await expect(info.getByRole('link', { name: 'Likes' })).toContainText('1');
   await expect(info).toContainText('Active');
+  await openChat(otherPage, 'Lene');
+  await expect(info.getByRole('link', { name: 'Read by' })).toContainText('1');
   await expectAccessible(page);
   await info.getByRole('link', { name: 'Likes' }).click();
   const likes = page.locator('app-message-reactions');

@@ -5,14 +5,19 @@ import { SetSelectedMsgReadCountAction, selectSelectedMsgReadCount } from '@core
 import { Store } from '@ngrx/store';
 import { MessageSelectionService } from '../actions/message-selection.service';
 
-/** How many people have read the selected message: asked for each new selection, and 0 after a failure. */
+/**
+ * How many people have read the selected message: asked for each new selection and once its first reader is known, and
+ * 0 after a failure.
+ */
 export function seenCountOfSelected(): Signal<number> {
   const store = inject(Store);
   const messages = inject(MessageService);
   const { message } = inject(MessageSelectionService);
   const id = computed(() => message()?.id);
+  const isRead = computed(() => message()?.seenByOthers);
   effect((onCleanup) => {
     const messageId = id();
+    isRead();
     if (!messageId) return;
     const request = untracked(() =>
       messages
