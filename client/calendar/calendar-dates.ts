@@ -60,12 +60,13 @@ export function matchEventsToDays(
   events: readonly CalendarEvent[],
   { first, last }: DayRange,
   selectedDate: Dayjs,
+  today = new Date(),
 ): CalendarDate[] {
-  const [origin, today, selected] = [first, dayjs(), selectedDate].map(dayNumber);
+  const [origin, current, selected] = [first, dayjs(today), selectedDate].map(dayNumber);
   const cells = Array.from({ length: dayNumber(last) - origin + 1 }, (_, index): CalendarDate => ({
     events: [],
     date: first.add(index, 'day').startOf('day'),
-    isToday: origin + index === today,
+    isToday: origin + index === current,
     isFromDifferentMonth: false,
     isSelected: origin + index === selected,
   }));

@@ -221,6 +221,17 @@ test("an organisation's event conflicts with an invitation, which the colleague 
   await expect(entries(page, 'Assembly')).toBeVisible();
 });
 
+test('a month that stays open overnight marks the new day', async ({ page }) => {
+  await page.clock.install();
+  await signIn(page);
+  await show(page, `monthly/${dayjs().format('YYYY-MM-DD')}`);
+  const today = page.locator('app-day-number [aria-current=date]');
+  const dates = (day: dayjs.Dayjs) => Array(2).fill(String(day.date()));
+  await expect(today).toHaveText(dates(dayjs()));
+  await page.clock.fastForward('24:00:00');
+  await expect(today).toHaveText(dates(dayjs().add(1, 'day')));
+});
+
 for (const [timezoneId, longSunday, number, shortSunday, oneOClock] of [
   ['Europe/Berlin', '2021-10-31', 31, '2021-03-28', '01:00+01:00'],
   ['America/Los_Angeles', '2021-11-07', 7, '2021-03-14', '01:00-08:00'],

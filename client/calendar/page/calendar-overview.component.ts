@@ -14,6 +14,7 @@ import { type CalendarView, EventsService } from '@api/calendar/events.service';
 import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { isNarrow } from '@core/services/current-window-width';
+import { MidnightService } from '@core/services/midnight.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -81,6 +82,7 @@ export class CalendarOverviewComponent {
   private readonly api = inject(EventsService);
   private readonly store = inject(Store);
   private readonly filter = inject(EventFilterService);
+  private readonly today = inject(MidnightService).today;
   protected readonly loaded = inject(LoadedEventsService);
   protected readonly actions = inject(EventActionsService);
   protected readonly panes = inject(ResponsiveWebAppService);
@@ -102,7 +104,7 @@ export class CalendarOverviewComponent {
     this.loaded.events().filter((event) => this.filter.shows(event)),
   );
   protected readonly calendarDates = computed(() =>
-    matchEventsToDays(this.shownEvents(), this.range(), this.selectedDate()),
+    matchEventsToDays(this.shownEvents(), this.range(), this.selectedDate(), this.today()),
   );
   protected readonly monthlyDates = computed(() =>
     monthGridsOfYear(this.calendarDates(), this.selectedDate()),

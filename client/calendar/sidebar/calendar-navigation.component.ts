@@ -8,6 +8,7 @@ import {
   untracked,
 } from '@angular/core';
 import type { CalendarView } from '@api/calendar/events.service';
+import { MidnightService } from '@core/services/midnight.service';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -60,6 +61,7 @@ export class CalendarNavigationComponent {
   readonly view = input.required<CalendarView>();
   readonly pageDate = input.required<Dayjs>();
   protected readonly panes = inject(ResponsiveWebAppService);
+  private readonly today = inject(MidnightService).today;
 
   /** Its month is shown. Only another view brings it back to the page's date. */
   protected readonly selectedDate = linkedSignal({
@@ -68,7 +70,7 @@ export class CalendarNavigationComponent {
   });
   protected readonly monthName = computed(() => monthNameKey(this.selectedDate()));
   protected readonly calendarDates = computed(() =>
-    matchEventsToDays([], rangeOfView('monthly', this.selectedDate()), this.pageDate()),
+    matchEventsToDays([], rangeOfView('monthly', this.selectedDate()), this.pageDate(), this.today()),
   );
 
   protected onAddTime(months: number): void {

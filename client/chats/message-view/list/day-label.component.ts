@@ -1,9 +1,9 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import { shortDatePattern } from '@kit/text/short-date';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { MidnightService } from '@core/services/midnight.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import dayjs from 'dayjs';
-import { MidnightService } from './midnight.service';
 import { dayLabel } from './day-label';
 
 /** Names a day between the messages, and as a floating label over them. */
