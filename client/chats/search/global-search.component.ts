@@ -21,6 +21,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { MessageService } from '@api/messages/message.service';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
+import { MidnightService } from '@core/services/midnight.service';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
@@ -38,7 +39,6 @@ import { MessageBubbleComponent } from '../message-view/bubble/message-bubble.co
 import { contentId } from '../message-view/bubble/message-content';
 import { QuotedMessagesService } from '../message-view/bubble/quoted-messages.service';
 import { MessageChangesService } from '../message-view/history/message-changes.service';
-import { MidnightService } from '../message-view/list/midnight.service';
 import { InSightDirective } from './in-sight.directive';
 import { MessageSearch } from './message-search';
 import { type DateRange, maxSearchSpanInDays, rangeUntilToday, withMovedEnd } from './search-range';
