@@ -221,15 +221,20 @@ test("an organisation's event conflicts with an invitation, which the colleague 
   await expect(entries(page, 'Assembly')).toBeVisible();
 });
 
-test('a month that stays open overnight marks the new day', async ({ page }) => {
+test('a calendar that stays open overnight marks the new day, and offers it for an event', async ({
+  page,
+}) => {
   await page.clock.install();
   await signIn(page);
-  await show(page, `monthly/${dayjs().format('YYYY-MM-DD')}`);
+  await show(page, 'monthly');
   const today = page.locator('app-day-number [aria-current=date]');
   const dates = (day: dayjs.Dayjs) => Array(2).fill(String(day.date()));
   await expect(today).toHaveText(dates(dayjs()));
   await page.clock.fastForward('24:00:00');
-  await expect(today).toHaveText(dates(dayjs().add(1, 'day')));
+  const tomorrow = dayjs().add(1, 'day');
+  await expect(today).toHaveText(dates(tomorrow));
+  await press(page, 'Create an event');
+  await expect(page.getByLabel('From *')).toHaveValue(tomorrow.format('MM/DD/YYYY, [12:00]'));
 });
 
 for (const [timezoneId, longSunday, number, shortSunday, oneOClock] of [

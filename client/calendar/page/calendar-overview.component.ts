@@ -93,10 +93,11 @@ export class CalendarOverviewComponent {
     view,
     label: `dashboard.calendar.calendarOverview.${VIEW_UNITS[view]}`,
   }));
-  /** A date that cannot be read leaves the page where it was. */
+  /** An address without a date means today, and a date that cannot be read leaves the page where it was. */
   protected readonly selectedDate = linkedSignal<string | undefined, Dayjs>({
     source: this.viewDate,
-    computation: (text, previous) => (text ? (readViewDate(text) ?? previous?.value) : undefined) ?? dayjs(),
+    computation: (text, previous) =>
+      (text ? (readViewDate(text) ?? previous?.value) : undefined) ?? dayjs(this.today()),
   });
   protected readonly monthName = computed(() => monthNameKey(this.selectedDate()));
   private readonly range = computed(() => rangeOfView(this.view(), this.selectedDate()));
