@@ -14,7 +14,8 @@ import { GroupDecryptionService, type SessionName } from './group-decryption.ser
 import { InboundSessionsService } from './inbound-sessions.service';
 import { MegolmKeyRequestService } from './megolm-key-request.service';
 
-const NEWEST_MESSAGES = 300;
+const HISTORY_PAGE = 300;
+const HISTORY_MESSAGES = 3000;
 
 /** Looks for the keys that messages wait for: among the parked keys, in the server's backup, then with other devices. */
 @Injectable({ providedIn: 'root' })
@@ -58,9 +59,14 @@ export class MissingKeysService {
     });
   }
 
-  /** As if the user had read the newest messages: a new device has only the keys of what it has shown. */
+  /** As if the user had read back through the chat: a new device has only the keys of what it has shown. */
   async fetchKeysOf(chat: Chat): Promise<void> {
-    await answerOf(this.messages.getMessages(chat, { limit: NEWEST_MESSAGES, preview: true }));
+    for (let offset = 0; offset < HISTORY_MESSAGES;) {
+      const page = { limit: HISTORY_PAGE, offset, preview: true };
+      const { received } = await answerOf(this.messages.getMessages(chat, page));
+      if (!received) break;
+      offset += received;
+    }
     await this.turns.add(() => this.searchAll());
   }
 

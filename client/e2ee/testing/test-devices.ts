@@ -235,6 +235,7 @@ export class TestWindow {
       const [, publicSigningKey] = await keysOf(device.userId);
       return { publicKey: JSON.stringify(await crypto.subtle.exportKey('jwk', publicSigningKey)) };
     };
+    const getMessages = (_: unknown, { offset }: { offset: number }) => this.readPage(offset);
     const clock = {
       after: (wait: number, work: () => void) => {
         const timer = { wait, work: () => this.isClosed || work() };
@@ -252,7 +253,7 @@ export class TestWindow {
       { provide: SecurityService, useValue: this.remote({ ...security, getPrivateKey }) },
       { provide: ChannelsService, useValue: this.remote(channels) },
       { provide: UsersService, useValue: this.remote(users) },
-      { provide: MessageService, useValue: this.remote({ getMessages: () => this.readAll() }) },
+      { provide: MessageService, useValue: this.remote({ getMessages }) },
     ];
     this.injector = createEnvironmentInjector(providers, Injector.NULL as EnvironmentInjector);
     server.listeners.add(this.listener);
@@ -293,9 +294,11 @@ export class TestWindow {
     return (await this.service.megolmDecryptEvent(message))?.clearEvent.content.body ?? null;
   }
 
-  /** As the messaging services do with a page of the history. */
-  private async readAll(): Promise<void> {
-    await Promise.all(this.device.devices.server.messages.map((message) => this.read(message)));
+  /** As the messaging services do with a page of the history, of which this server sends few messages at once. */
+  private async readPage(offset: number): Promise<{ received: number }> {
+    const page = this.device.devices.server.messages.toReversed().slice(offset, offset + 5);
+    await Promise.all(page.map((message) => this.read(message)));
+    return { received: page.length };
   }
 
   close(): void {
