@@ -178,9 +178,10 @@ export class UserRolePickerComponent implements OnInit {
     this.clearSearch();
   }
 
+  /** Called after a pause in the typing, when the user may be in the next field already. */
   filter(term: string): void {
     this.term.set(term.trim());
-    if (this.term()) this.openOverlay();
+    if (this.term() && this.hasFocus()) this.openOverlay();
   }
 
   canOpenRolesOverlay(): boolean {

@@ -49,8 +49,11 @@ it('offers what the user may grant, also beside other chosen roles, and leaves t
     companyId: 1,
     listenToCompanySettings: false,
     selectionOverlay: true,
+    autoFocusSearchField: false,
     selectedRoles: [role(9, 'Other')],
   });
+  picker.filter('Gu');
+  expect(await offered(), 'without the focus').toEqual([]);
   picker.openOverlay();
   expect(await offered()).toEqual(['Guest']);
   expect(startAdministration).not.toHaveBeenCalled();

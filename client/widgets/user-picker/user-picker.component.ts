@@ -271,6 +271,11 @@ export class UserPickerComponent implements OnInit {
     if (this.selectionOverlay()) this.panel.open(this.list(), this.element);
   }
 
+  /** A list that stayed open would take the keys of the next field. */
+  closeOverlay(): void {
+    this.panel.close();
+  }
+
   /** The filter is saved by now: later pickers of the same place start with it. */
   onFilterModalConfirm(groups: UserGroup[]): void {
     this.showUserGroupFilterModal.set(false);
@@ -280,6 +285,12 @@ export class UserPickerComponent implements OnInit {
     settings.setSearchFilter(this.companyId()!, this.searchFilter(), [...this.filterIds]);
     this.session.settings = this.userSettings = settings;
     this.listing.restart();
+  }
+
+  protected openByKey(event: Event): void {
+    if (!this.selectionOverlay() || this.panel.isOpen()) return;
+    event.preventDefault(); // the new list would move on to its second entry
+    this.openOverlay();
   }
 
   /** For this search: the saved filter stays. */

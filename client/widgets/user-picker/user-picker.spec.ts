@@ -147,6 +147,18 @@ describe('user picker', () => {
     expect(names()).toEqual(['Ann10', 'Ann11']);
   });
 
+  it('opens its floating list by key, and closes it as the focus moves on', async () => {
+    const { fixture, element } = await setUp({ selectionOverlay: true });
+    const press = async (key: string, shiftKey = false) => {
+      const event = new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true });
+      element.querySelector('input')!.dispatchEvent(event);
+      await fixture.whenStable();
+      return document.querySelectorAll('app-selection-list').length;
+    };
+    expect([await press('ArrowDown'), await press('Tab')]).toEqual([1, 0]);
+    expect([await press('ArrowDown'), await press('Tab', true)]).toEqual([1, 0]);
+  });
+
   it('asks for a letter first where people may not be browsed', async () => {
     const { element, requests, type } = await setUp({}, ['restriction_userlist_requires_input']);
     expect(requests).toHaveLength(0);
