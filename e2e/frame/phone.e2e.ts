@@ -176,6 +176,26 @@ test('on a phone, a step back closes an open list, a calendar and the emojis, an
   await expect(page.getByRole('textbox', { name: 'Write to' })).toBeVisible();
 });
 
+test('on a phone, the keyboard leaves a search field and its list in sight', async ({ page }) => {
+  await signIn(page);
+  await page.getByRole('button', { name: 'Invite users' }).tap();
+  const field = page.getByRole('searchbox', { name: 'Search roles' });
+  await field.tap();
+  const list = page.getByRole('listbox');
+  await expect(list).toBeVisible();
+  // The keyboard takes half of the page, and the browser scrolls to the field.
+  await page.setViewportSize({ width: viewport.width, height: 420 });
+  await field.evaluate((element) => element.scrollIntoView({ block: 'center' }));
+  await expect
+    .poll(async () => {
+      const [above, below] = [(await list.boundingBox())!, (await field.boundingBox())!];
+      return above.y >= 0 && above.y + above.height <= below.y;
+    })
+    .toBe(true);
+  await page.getByRole('option', { name: 'Shift lead' }).tap();
+  await expect(page.getByRole('button', { name: 'Remove Shift lead' })).toBeVisible();
+});
+
 test.describe('where channels have conferences', () => {
   test.use({ serverSettings: { developerFlags: ['livekit'] } });
 

@@ -9,13 +9,15 @@ import {
   type TemplateRef,
   ViewContainerRef,
 } from '@angular/core';
-import type { Subscription } from 'rxjs';
+import { fromEvent, type Subscription } from 'rxjs';
 
 import { ActiveThemeService } from '../theme/active-theme.service';
 import { BackLayers } from './back-layers';
 import { createConnectedOverlay, dropDownPositions } from './connected-overlay';
 
-const maxHeight = 230;
+const MAX_HEIGHT = 230;
+/** Between the panel and the edge of the window. */
+const MARGIN = 4;
 
 /** The floating list under one search field; the field keeps the focus. Its component provides it. */
 @Injectable()
@@ -49,7 +51,7 @@ export class FieldPanel implements OnDestroy {
     });
     this.opened.set(true);
     this.releaseBack = this.layers.openPanel(() => this.close());
-    this.overlay.updateSize({ width: element.offsetWidth, maxHeight });
+    this.fit(element);
     this.overlay.attach(new TemplatePortal(template, this.viewContainer));
     // What is picked may stand above the field and push it out of view. The panel follows without changing sides.
     const place = this.overlay.getConfig().positionStrategy as FlexibleConnectedPositionStrategy;
@@ -59,6 +61,18 @@ export class FieldPanel implements OnDestroy {
     });
     this.resizes.observe(element);
     this.closing = this.overlay.backdropClick().subscribe(() => this.close());
+    // The keyboard of a phone comes after the panel and takes its room. The browser then scrolls to the field.
+    this.closing.add(
+      fromEvent(window, 'resize').subscribe(() => {
+        document.activeElement?.scrollIntoView({ block: 'nearest' });
+        this.follow(element);
+      }),
+    );
+    this.closing.add(
+      fromEvent(document, 'scroll', { capture: true }).subscribe(({ target }) => {
+        if ((target as Node).contains(element)) this.follow(element);
+      }),
+    );
     // Else the key would close the dialog that the field is in.
     this.closing.add(
       this.overlay.keydownEvents().subscribe((event) => {
@@ -80,5 +94,17 @@ export class FieldPanel implements OnDestroy {
     this.overlay?.dispose();
     this.overlay = undefined;
     this.opened.set(false);
+  }
+
+  private follow(element: HTMLElement): void {
+    this.fit(element);
+    this.updatePosition();
+  }
+
+  /** Into the larger room beside the field: what does not fit would cover it. */
+  private fit(element: HTMLElement): void {
+    const { top, bottom } = element.getBoundingClientRect();
+    const room = Math.max(top, window.innerHeight - bottom) - MARGIN;
+    this.overlay?.updateSize({ width: element.offsetWidth, maxHeight: Math.min(MAX_HEIGHT, room) });
   }
 }
