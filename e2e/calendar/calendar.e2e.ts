@@ -221,6 +221,18 @@ test("an organisation's event conflicts with an invitation, which the colleague 
   await expect(entries(page, 'Assembly')).toBeVisible();
 });
 
+test('an event that a filter brings back to a full day is in sight', async ({ page }) => {
+  await signIn(page);
+  await show(page, 'monthly');
+  const first = entries(page, 'Safety days').first();
+  await expect(first).toBeInViewport();
+  const company = page.getByRole('checkbox', { name: 'Company' });
+  await company.uncheck();
+  await expect(first).toBeHidden();
+  await company.check();
+  await expect(first).toBeInViewport();
+});
+
 test('a calendar that stays open overnight marks the new day, and offers it for an event', async ({
   page,
 }) => {
