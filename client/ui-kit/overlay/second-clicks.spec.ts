@@ -83,6 +83,22 @@ it('takes the next person of a list that closes up, once somebody can have seen 
   expect(chosen).toEqual(['Ada', 'Cleo']);
 });
 
+it('takes a quick click on the row that has moved up, when something was typed in between', () => {
+  dropStraySecondClicks();
+  const opened: string[] = [];
+  for (const [at, name] of ['Ada', 'Ben'].entries()) {
+    const row = document.createElement('div');
+    row.role = 'row';
+    row.onclick = () => void opened.push(name);
+    document.body.append(row);
+    for (const type of ['mousedown', 'click'])
+      row.dispatchEvent(new MouseEvent(type, { detail: at + 1, clientX: 700, bubbles: true }));
+    row.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+    row.remove();
+  }
+  expect(opened).toEqual(['Ada', 'Ben']);
+});
+
 it('takes both of two quick taps on neighbours', () => {
   dropStraySecondClicks();
   const pressed: string[] = [];

@@ -29,6 +29,7 @@ export function dropStraySecondClicks(page: EventTarget = window): void {
   let isTouch = false;
   let isSecond = false;
   let isSoon = false;
+  let hasTyped = false;
   const check = (event: Event) => {
     const { type, detail, target, clientX, clientY, timeStamp } = event as MouseEvent;
     // Keys and scripts click without a count.
@@ -41,8 +42,10 @@ export function dropStraySecondClicks(page: EventTarget = window): void {
       isSoon = timeStamp - firstTime < PAIR_MS;
       // Phones count each tap as a first one, others count quick taps together also when they hit neighbours.
       isSecond =
+        !hasTyped &&
         (detail > 1 || (isTouch && isSoon)) &&
         Math.hypot(clientX - firstX, clientY - firstY) <= SAME_PLACE_PX;
+      hasTyped = false;
       if (!isSecond) {
         [first, firstWay, firstFace] = [layer, way, face];
         [firstX, firstY, firstTime] = [clientX, clientY, timeStamp];
@@ -68,6 +71,10 @@ export function dropStraySecondClicks(page: EventTarget = window): void {
       capture: true,
     },
   );
+  // Two clicks with a key between them are no pair: whoever writes to one person and clicks on the next means both.
+  page.addEventListener('keydown', (event) => (hasTyped ||= !(event as KeyboardEvent).repeat), {
+    capture: true,
+  });
   for (const type of ['mousedown', 'click', 'dblclick'])
     page.addEventListener(type, check, { capture: true });
 }
