@@ -82,8 +82,10 @@ test('the picker loads when it is first opened, recovers from a failure and inse
   await expect(field(page)).toBeFocused();
   await page.keyboard.type(' now');
   await expect(field(page)).toHaveText('Time for ☕ now?');
-  await page.keyboard.press('Enter');
+  await picker(page).getByRole('searchbox').focus();
+  await page.getByRole('button', { name: 'Send', exact: true }).click();
   await expect(picker(page)).toBeHidden();
+  await expect(field(page)).toBeFocused();
 });
 
 test('a GIF is found, captioned in the upload dialog and sent as a picture', async ({ page }) => {

@@ -219,6 +219,8 @@ export class ChatInputComponent {
     message.hideLinks = this.hideLinkPreviewForCurrentMessage();
     const release = this.drafts.hold(chat, content);
     this.resetInputs();
+    // The focus may be in the picker, and the next words are for this chat.
+    if (this.showEmojiPicker()) this.focusOnDesktop();
     this.showEmojiPicker.set(false);
     this.lastTypingSignal = 0;
     this.pressed.set(true);
