@@ -109,6 +109,8 @@ test('a board opens in place of the chat, and any other site in a window of its 
   await expect(panel.getByRole('listitem')).toHaveCount(0);
   await press(page, 'Shrink');
   await expect(panel.getByRole('button', { name: 'Seating plan' })).toHaveAttribute('aria-current', 'true');
+  await row(page, 'control-room').click();
+  await expect(page.locator('app-chat')).toBeVisible();
 
   // In a narrow window the panel makes way.
   await page.setViewportSize({ width: 850, height: 600 });

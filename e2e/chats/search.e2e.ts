@@ -57,6 +57,27 @@ test('a search in an encrypted chat finds words from weeks ago and jumps to them
   await expect(page.getByRole('textbox', { name: 'Write to' })).toHaveText('Hello');
 });
 
+test('a search that opens before the composer of its chat leaves what was typed to the composer', async ({
+  page,
+}) => {
+  await signIn(page);
+  await page.getByRole('link', { name: '#control-room' }).evaluate((row: HTMLElement) => {
+    row.click();
+    document.querySelector<HTMLTextAreaElement>('body > textarea')!.value = 'Hello';
+    const appearance = new MutationObserver(() => {
+      const search = document.querySelector<HTMLElement>('[aria-label="Search in this chat"]');
+      if (!search) return;
+      appearance.disconnect();
+      search.click();
+    });
+    appearance.observe(document.body, { childList: true, subtree: true });
+  });
+  await expect(firstDay(page)).toBeVisible();
+  await expect(page.locator('body > textarea')).toHaveCount(0);
+  await toggleSearch(page);
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toHaveText('Hello');
+});
+
 test('the search in all chats survives a reload, and draws only the hits near the window', async ({
   page,
 }) => {

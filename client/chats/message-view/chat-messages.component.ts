@@ -138,7 +138,16 @@ export class ChatMessagesComponent {
     // Choosing the open chat again leads back to it. Else the keys would be collected unseen, and sent later.
     const earlyTyping = inject(EarlyTypingService);
     effect(() => {
-      if (earlyTyping.chat()) untracked(() => this.closeSearch());
+      if (!earlyTyping.chat()) return;
+      untracked(() => {
+        this.closeSearch();
+        this.channels.closeCollaboard();
+      });
+    });
+    // In place of the chat, these leave it without a composer that would take the keys.
+    effect(() => {
+      if (this.globalSearch() || this.collaboardToOpen())
+        untracked(() => earlyTyping.cancel({ keepsDraft: true }));
     });
     inject(ChannelSocketService)
       .membershipChanged$.pipe(
