@@ -32,6 +32,7 @@ describe('ChatInputComponent', () => {
     const createMessage = (text: string, _file: null, chat: Chat, details: object) =>
       makeOutgoingMessage(undefined, text, null, chat, details);
     const channelDeleted$ = new Subject<{ channelId: number }>();
+    const membershipChanged$ = new Subject<{ channelId: number; change: string }>();
     const showNotice = vi.fn();
     const queue = { add: vi.fn<(message: Message) => void>() };
     const socket = { emitIsTyping: vi.fn<(id: number, type: ChatTypeEnum) => void>() };
@@ -49,7 +50,7 @@ describe('ChatInputComponent', () => {
         { provide: MessageQueueService, useValue: queue },
         { provide: PerformanceMonitorService, useValue: { startTrackingInteraction: () => undefined } },
         { provide: DeveloperToolsService, useValue: { isFlagEnabled: () => false } },
-        { provide: ChannelSocketService, useValue: { channelDeleted$ } },
+        { provide: ChannelSocketService, useValue: { channelDeleted$, membershipChanged$ } },
         { provide: GlobalDialogMessageService, useValue: { showNotice } },
         provideTranslateService(),
       ],
@@ -89,6 +90,7 @@ describe('ChatInputComponent', () => {
       send,
       stored,
       channelDeleted$,
+      membershipChanged$,
       showNotice,
     };
   };
@@ -234,13 +236,17 @@ describe('ChatInputComponent', () => {
     }
   });
 
-  it('gives back what was being written in a channel that is deleted', async () => {
-    const { write, channelDeleted$, showNotice } = await setUp();
+  it('gives back what was being written in a channel that is deleted, or that the user is taken out of', async () => {
+    const { write, channelDeleted$, membershipChanged$, showNotice } = await setUp();
     write('half a thought');
     channelDeleted$.next({ channelId: 6 });
     expect(showNotice).not.toHaveBeenCalled();
     channelDeleted$.next({ channelId: 5 });
     expect(showNotice.mock.lastCall?.at(-1)).toEqual({ name: 'five', text: 'half a thought' });
+    membershipChanged$.next({ channelId: 5, change: 'gained' });
+    expect(showNotice).toHaveBeenCalledOnce();
+    membershipChanged$.next({ channelId: 5, change: 'lost' });
+    expect(showNotice).toHaveBeenCalledTimes(2);
   });
 
   it('tells the others about typing at most every five seconds, and anew after a message', async () => {

@@ -31,6 +31,7 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { makeFileToSend } from '@messaging/sending/outgoing-message';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
+import { ChannelMembershipChange } from '@messaging/events/channel-changes';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -156,9 +157,13 @@ export class ChatInputComponent {
       const chat = this.chat();
       if (chat && this.editorContent === formerDraft(chat)) this.showDraft(chat);
     });
-    inject(ChannelSocketService)
-      .channelDeleted$.pipe(takeUntilDestroyed())
-      .subscribe(({ channelId }) => this.returnText(channelId));
+    const { channelDeleted$, membershipChanged$ } = inject(ChannelSocketService);
+    channelDeleted$
+      .pipe(takeUntilDestroyed())
+      .subscribe(({ channelId }) => this.returnText(channelId, 'channelGone'));
+    membershipChanged$.pipe(takeUntilDestroyed()).subscribe(({ channelId, change }) => {
+      if (change === ChannelMembershipChange.Lost) this.returnText(channelId, 'membershipLost');
+    });
   }
 
   get editorContent(): string {
@@ -173,14 +178,14 @@ export class ChatInputComponent {
     return document ? transformToMarkdown(document).trim() : '';
   }
 
-  /** The chat goes with its channel, but not what was being written there. */
-  private returnText(channelId: number): void {
+  /** The chat goes with its channel or the membership, but not what was being written there. */
+  private returnText(channelId: number, reason: 'channelGone' | 'membershipLost'): void {
     const chat = this.chat();
     const text = this.getText(this.editorContent);
     if (text && chat?.is({ type: ChatTypeEnum.Channel, id: channelId }))
       void this.messages.showNotice(
         DialogMessageKind.info,
-        'dashboard.chats.chat.chatInput.channelGone.title',
+        `dashboard.chats.chat.chatInput.${reason}.title`,
         'dashboard.chats.chat.chatInput.channelGone.message',
         { name: chat.name, text },
       );
