@@ -47,6 +47,14 @@ async function inviteChannel(page: Page): Promise<void> {
   await dialog(page).getByText('it-help').click();
 }
 
+test('a list that stays open tells when a survey has ended', async ({ page }) => {
+  await page.clock.install();
+  await openSurveys(page);
+  await expect(row(page, 'Winter on-call rota')).toContainText('Active');
+  await page.clock.setSystemTime(Date.now() + 20 * 86_400_000);
+  await expect(row(page, 'Winter on-call rota')).toContainText('Finished');
+});
+
 test('a survey goes from draft to deletion, and is answered from the chat', async ({ page, otherPage }) => {
   test.slow();
   await openSurveys(page);
