@@ -247,6 +247,11 @@ test('a calendar that stays open overnight marks the new day, and offers it for 
   await expect(today).toHaveText(dates(tomorrow));
   await press(page, 'Create an event');
   await expect(page.getByLabel('From *')).toHaveValue(tomorrow.format('MM/DD/YYYY, [12:00]'));
+  await page.keyboard.press('Escape');
+  // Over a holiday, both months go on.
+  await page.clock.fastForward(31 * 86_400_000);
+  const later = dayjs().add(32, 'day').format('MMMM YYYY');
+  await expect(page.locator('app-calendar-navigation')).toContainText(later);
 });
 
 for (const [timezoneId, longSunday, number, shortSunday, oneOClock] of [

@@ -63,9 +63,9 @@ export class CalendarNavigationComponent {
   protected readonly panes = inject(ResponsiveWebAppService);
   private readonly today = inject(MidnightService).today;
 
-  /** Its month is shown. Only another view brings it back to the page's date. */
+  /** Its month is shown. Only another view or a new day brings it back to the page's date. */
   protected readonly selectedDate = linkedSignal({
-    source: this.view,
+    source: () => [this.view(), this.today()],
     computation: () => untracked(this.pageDate),
   });
   protected readonly monthName = computed(() => monthNameKey(this.selectedDate()));
