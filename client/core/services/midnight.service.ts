@@ -1,6 +1,7 @@
 import { DestroyRef, Injectable, inject, signal } from '@angular/core';
 
-const MINUTE = 60_000;
+/** Who opens a machine in the morning sees the days of the evening for no longer than this. */
+const REVIEW_MS = 5000;
 
 /** Knows the day, so that "Today" becomes "Yesterday" in a window that stays open overnight. */
 @Injectable({ providedIn: 'root' })
@@ -10,7 +11,7 @@ export class MidnightService {
 
   constructor() {
     // A timer until midnight would come late on a machine that slept.
-    const timer = setInterval(() => this.day.set(startOfToday()), MINUTE);
+    const timer = setInterval(() => this.day.set(startOfToday()), REVIEW_MS);
     inject(DestroyRef).onDestroy(() => clearInterval(timer));
   }
 }
