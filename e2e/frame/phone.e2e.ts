@@ -196,6 +196,18 @@ test('on a phone, the keyboard leaves a search field and its list in sight', asy
   await expect(page.getByRole('button', { name: 'Remove Shift lead' })).toBeVisible();
 });
 
+test('on a phone, an answer that enough people have chosen says so', async ({ page }) => {
+  await signIn(page);
+  await page.evaluate(() => (location.hash = '#/surveys'));
+  await page.getByText('First aid course').tap();
+  const survey = page.getByRole('dialog', { name: 'First aid course' });
+  await expect(survey.getByRole('radio').first()).toBeDisabled();
+  await expect(
+    survey.getByText('The limit of users who can select this answer has been reached.'),
+  ).toBeVisible();
+  await expectAccessible(page);
+});
+
 test.describe('where channels have conferences', () => {
   test.use({ serverSettings: { developerFlags: ['livekit'] } });
 

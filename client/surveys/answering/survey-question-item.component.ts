@@ -26,6 +26,8 @@ const SHOWN_FACES = 7;
   template: `
     @let shown = answer();
     @let isDisabled = readonlyAnswers() || isFullLimit();
+    @let refusal =
+      isFullLimit() && !readonlyAnswers() ? ('dashboard.surveys.surveyDetail.fullLimit' | translate) : null;
     @if (inputType() === 'checkbox') {
       <app-checkbox
         [id]="id"
@@ -43,12 +45,7 @@ const SHOWN_FACES = 7;
         (changeValue)="choose()"
       />
     }
-    <div
-      class="what"
-      [appTooltip]="
-        isFullLimit() && !readonlyAnswers() ? ('dashboard.surveys.surveyDetail.fullLimit' | translate) : null
-      "
-    >
+    <div class="what" [appTooltip]="refusal">
       <label [for]="id" [class.checked]="checked()"
         ><app-answer-text [answer]="shown" [showLimit]="showLimit()"
       /></label>
@@ -65,6 +62,9 @@ const SHOWN_FACES = 7;
           </button>
         }
         <span class="bar"><i [class.leading]="isLeading()" [style.width.%]="share()"></i></span>
+      }
+      @if (refusal) {
+        <span class="refusal">{{ refusal }}</span>
       }
     </div>
     @if (showAnswerCount() && !hiddenResults()) {
@@ -124,6 +124,17 @@ const SHOWN_FACES = 7;
     }
     .leading {
       background: var(--action);
+    }
+    .refusal {
+      grid-column: 1 / -1;
+      color: var(--text-faint);
+      font: var(--type-note);
+    }
+    /* Fingers get no tooltip. */
+    @media (hover: hover) {
+      .refusal {
+        display: none;
+      }
     }
     app-avatar-wrapper {
       width: 170px;
