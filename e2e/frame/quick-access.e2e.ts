@@ -76,6 +76,21 @@ test('a few letters and Enter open a chat or a view, also without the cache', as
   await expect(dialog.locator('#users0')).toContainText('Anneke Dijkhorster');
 });
 
+test('what is typed right after the shortcut stays out of the message field behind', async ({ page }) => {
+  await signIn(page);
+  await page.getByRole('link', { name: 'Mara Lindqvist' }).first().click();
+  const composer = page.getByRole('textbox', { name: 'Mara Lindqvist' });
+  await expect(composer).toBeFocused();
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('early');
+  await expect(page.getByRole('dialog', { name: 'Quick access' }).getByRole('searchbox')).toHaveValue(
+    'early',
+  );
+  await page.keyboard.press('Escape');
+  await expect(composer).toBeFocused();
+  await expect(composer).toHaveText('');
+});
+
 test('Enter that takes over a converted word chooses nothing, also in Safari', async ({ page }) => {
   await signIn(page);
   const dialog = await open(page);

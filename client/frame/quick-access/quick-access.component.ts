@@ -1,6 +1,15 @@
-import { ChangeDetectionStrategy, Component, ElementRef, inject, model, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DOCUMENT,
+  ElementRef,
+  inject,
+  model,
+  signal,
+} from '@angular/core';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { releaseFocus } from '@kit/overlay/focus-return';
 import { QuickAccessOverlayComponent } from './quick-access-overlay.component';
 
 /** Binds Ctrl+K, or Cmd+K on macOS, to the search for chats, views and users. */
@@ -21,6 +30,7 @@ import { QuickAccessOverlayComponent } from './quick-access-overlay.component';
 export class QuickAccessComponent {
   readonly open = model(false);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly document = inject(DOCUMENT);
 
   protected readonly isMacOS =
     inject(ShellBridgeService).shellBridge?.isDarwin() ??
@@ -36,7 +46,9 @@ export class QuickAccessComponent {
     event.preventDefault();
     // Behind a dialog or a print page, a result would take their screen away, and with it what was typed.
     const isCovered = !this.open() && this.element.closest('[inert], [hidden]');
-    if (!event.repeat && !isCovered) this.open.update((isOpen) => !isOpen);
+    if (event.repeat || isCovered) return;
+    if (!this.open()) releaseFocus(this.document);
+    this.open.update((isOpen) => !isOpen);
   }
 
   protected close(): void {

@@ -4,8 +4,14 @@ export function placesOf(element: Element | null): HTMLElement[] {
   return element instanceof HTMLElement && element !== document.body ? [element, ...placesOf(around)] : [];
 }
 
-/** Who was to have the focus back while a print page stood in place of the screens. */
+/** Who was to have the focus back while a print page stood in place of the screens, or a dialog is still to come. */
 let hidden: readonly HTMLElement[] = [];
+
+/** What is typed before the dialog is there must not go to the field behind it. The dialog gives the focus back. */
+export function releaseFocus(document: Document): void {
+  hidden = placesOf(document.activeElement);
+  hidden[0]?.blur();
+}
 
 /** Moves the focus to the first of the places that is left, or to the page's main part. */
 export function focusWhatIsLeft(places: readonly HTMLElement[]): void {
