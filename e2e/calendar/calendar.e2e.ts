@@ -121,7 +121,7 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await expect(entries(otherPage, 'Retro')).toHaveCount(0);
 });
 
-test('in a new event, the first press on a switch and on the button below the list of people counts', async ({
+test('in a new event, the first press on each control counts, and the search for people stays in view', async ({
   page,
 }) => {
   await signIn(page);
@@ -134,6 +134,8 @@ test('in a new event, the first press on a switch and on the button below the li
   await expect(form(page).getByRole('alert')).toHaveText('Name is required.');
   await page.getByLabel('Name *').fill('Outing');
   await invite(page, 'Mara');
+  await expect(form(page).getByRole('searchbox')).toBeFocused();
+  await expect(form(page).getByRole('searchbox')).toBeInViewport({ ratio: 1 });
   await submit(page, 'Create');
   await expect(entries(page, 'Outing')).toBeVisible();
 });

@@ -76,6 +76,18 @@ test('a public channel is created, and edited with a picture that is then remove
   await chooseFromMenu(page, 'orchard', 'Edit channel');
   await press(page, 'Change the picture');
   await choose(page, 'Delete');
+  await press(page, 'Automatic deletion is off');
+  const days = page.getByLabel('Days until deletion');
+  const { y, height } = (await days.boundingBox())!;
+  // The field ends where the window does, under the buttons that stay in view there.
+  await page.setViewportSize({ width: 1280, height: Math.ceil(y + height) + 5 });
+  await page.keyboard.press('Tab');
+  await expect(days).toBeFocused();
+  const isCovered = await days.evaluate((field) => {
+    const { left, top, height } = field.getBoundingClientRect();
+    return document.elementFromPoint(left + 20, top + height / 2) !== field;
+  });
+  expect(isCovered).toBe(false);
   await press(page, 'Save changes');
   await expect(page.getByRole('dialog')).toHaveCount(0);
   await expect(row(page, 'orchard').locator('img')).toHaveCount(0);

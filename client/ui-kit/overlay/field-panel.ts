@@ -36,6 +36,7 @@ export class FieldPanel implements OnDestroy {
 
   ngOnDestroy(): void {
     this.close();
+    this.resizes?.disconnect();
   }
 
   /** Below the element and as wide, or above it when there is no room below. */
@@ -53,10 +54,13 @@ export class FieldPanel implements OnDestroy {
     this.releaseBack = this.layers.openPanel(() => this.close());
     this.fit(element);
     this.overlay.attach(new TemplatePortal(template, this.viewContainer));
-    // What is picked may stand above the field and push it out of view. The panel follows without changing sides.
+    // What is picked may stand above the field and push it out of view, also once the panel has closed with the choice.
+    // The panel follows without changing sides.
     const place = this.overlay.getConfig().positionStrategy as FlexibleConnectedPositionStrategy;
+    this.resizes?.disconnect();
     this.resizes = new ResizeObserver(() => {
-      document.activeElement?.scrollIntoView({ block: 'nearest' });
+      const focused = document.activeElement;
+      if (element.contains(focused)) focused?.scrollIntoView({ block: 'nearest' });
       place.reapplyLastPosition();
     });
     this.resizes.observe(element);
@@ -89,7 +93,6 @@ export class FieldPanel implements OnDestroy {
 
   close(): void {
     this.closing?.unsubscribe();
-    this.resizes?.disconnect();
     this.releaseBack?.();
     this.overlay?.dispose();
     this.overlay = undefined;
