@@ -44,6 +44,9 @@ test('by ear, each message says once who wrote what and when, and its controls s
     await expect(focused(page)).toHaveAccessibleName(new RegExp(`^(Today )?${words}\\.? \\d\\d:\\d\\d$`));
   }
   await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ContextMenu');
+  await expect(page.getByRole('menuitem', { name: 'Answer' })).toBeVisible();
+  await page.keyboard.press('Escape');
   for (const control of ['Message menu', 'https://bread.example']) {
     await page.keyboard.press('ArrowRight');
     await expect(focused(page)).toHaveAccessibleName(control);

@@ -188,6 +188,15 @@ export class ChatScrollerComponent {
     return `${startsDay ? `day-${key} ` : ''}${isFirstUnread ? 'new-messages ' : ''}${contentId(message)}`;
   }
 
+  /** The menu key reports what has the focus: the row, and not the message in it. */
+  protected openMenu(event: Event): void {
+    const row = event.currentTarget as HTMLElement;
+    const button = row.querySelector<HTMLElement>('app-chat-message [aria-haspopup="menu"]');
+    if (event.target !== row || !button) return;
+    event.preventDefault();
+    button.click();
+  }
+
   protected onScroll(): void {
     const followsEnd = this.isAtEnd() && this.loadedNewestMessage();
     const isOwnAct = this.place.note();
