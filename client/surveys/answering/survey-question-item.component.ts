@@ -127,6 +127,7 @@ const SHOWN_FACES = 7;
     }
     .refusal {
       grid-column: 1 / -1;
+      padding-block-end: var(--space-2);
       color: var(--text-faint);
       font: var(--type-note);
     }
