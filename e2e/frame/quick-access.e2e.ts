@@ -81,6 +81,7 @@ test('what is typed right after the shortcut stays out of the message field behi
   await page.getByRole('link', { name: 'Mara Lindqvist' }).first().click();
   const composer = page.getByRole('textbox', { name: 'Mara Lindqvist' });
   await expect(composer).toBeFocused();
+  await page.keyboard.type('Hello');
   await page.keyboard.press('Control+k');
   await page.keyboard.type('early');
   await expect(page.getByRole('dialog', { name: 'Quick access' }).getByRole('searchbox')).toHaveValue(
@@ -88,7 +89,8 @@ test('what is typed right after the shortcut stays out of the message field behi
   );
   await page.keyboard.press('Escape');
   await expect(composer).toBeFocused();
-  await expect(composer).toHaveText('');
+  await page.keyboard.type(' there');
+  await expect(composer).toHaveText('Hello there');
 });
 
 test('Enter that takes over a converted word chooses nothing, also in Safari', async ({ page }) => {

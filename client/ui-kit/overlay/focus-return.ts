@@ -7,8 +7,18 @@ export function placesOf(element: Element | null): HTMLElement[] {
 /** Who was to have the focus back while a print page stood in place of the screens, or a dialog is still to come. */
 let hidden: readonly HTMLElement[] = [];
 
+/** Where the cursor was in editors: a browser puts it at the beginning when they get the focus back. */
+const cursors = new WeakMap<Element, Range>();
+
+function keepCursor(element: Element | null): void {
+  const selection = getSelection();
+  if (element instanceof HTMLElement && element.isContentEditable && selection?.rangeCount)
+    cursors.set(element, selection.getRangeAt(0).cloneRange());
+}
+
 /** What is typed before the dialog is there must not go to the field behind it. The dialog gives the focus back. */
 export function releaseFocus(document: Document): void {
+  keepCursor(document.activeElement);
   hidden = placesOf(document.activeElement);
   hidden[0]?.blur();
 }
@@ -17,6 +27,15 @@ export function releaseFocus(document: Document): void {
 export function focusWhatIsLeft(places: readonly HTMLElement[]): void {
   if (places[0]?.isConnected) {
     places[0].focus({ preventScroll: true });
+    const cursor = cursors.get(places[0]);
+    cursors.delete(places[0]);
+    if (cursor && places[0].contains(cursor.startContainer))
+      getSelection()!.setBaseAndExtent(
+        cursor.startContainer,
+        cursor.startOffset,
+        cursor.endContainer,
+        cursor.endOffset,
+      );
     hidden = places[0].getClientRects().length ? [] : places;
     return;
   }
@@ -35,6 +54,7 @@ let memories: { places: HTMLElement[] }[] = [];
  * the user or the code has meanwhile moved it to an element outside "inside".
  */
 export function rememberFocus(document: Document): (inside: Element) => void {
+  keepCursor(document.activeElement);
   const found = placesOf(document.activeElement);
   const memory = { places: found.length ? found : [...hidden] };
   hidden = [];
