@@ -26,7 +26,11 @@ test('a manager creates a webhook, and what is posted to it appears in the chann
   await press(dialog, 'Create');
   await expect(dialog.getByRole('alert')).toHaveText('Failed to create the webhook');
   await expectAccessible(page);
+  // Without an answer, the list tells that the webhook was created, and nobody creates a second one.
+  server.faults.next('/channels/createWebhook', 'lost answer');
   await press(dialog, 'Create');
+  await expect(dialog).toHaveCount(0);
+  await expect(panel.getByRole('listitem')).toHaveText(['Alarms']);
   await press(panel, 'More');
   await choose(page, 'Copy address');
   await expectToast(page, 'Link was copied to clipboard');
@@ -44,10 +48,48 @@ test('a manager creates a webhook, and what is posted to it appears in the chann
   await choose(page, 'Delete webhook');
   server.faults.next('/channels/deleteWebhook', 'lost answer');
   await dialog.getByRole('button', { name: 'Delete' }).press('Enter');
-  await expect(dialog.getByRole('alert')).toContainText('not known whether this was done');
+  await expect(panel.getByRole('listitem')).toHaveCount(0);
+  await expect(dialog).toHaveCount(0);
+  await expect(page.getByRole('region', { name: 'Webhooks' })).toBeFocused();
+});
+
+test('whoever changes what somebody else has deleted learns it, and the limit is named', async ({
+  page,
+  server,
+}) => {
+  const { webhooks, boardLinks, channels } = server.state;
+  const channel_id = channels.find(({ name }) => name === 'control-room')!.id;
+  const [{ user_id }] = webhooks.all();
+  const addWebhook = (name: string) =>
+    webhooks.add({ channel_id, user_id, name, token: name, template: null, created: 0 });
+  const hooks = [addWebhook('Doors'), addWebhook('Pumps')];
+  await signIn(page);
+  await row(page, 'control-room').click();
+  const panel = await openPanel(page, 'Webhooks');
+  const dialog = page.getByRole('dialog');
+  await press(panel.getByRole('listitem').filter({ hasText: 'Doors' }), 'More');
+  await choose(page, 'Rename');
+  for (const { id } of hooks) webhooks.delete(id);
+  await dialog.getByLabel('Name').fill('Gates');
+  await press(dialog, 'Save changes');
+  await expect(dialog.getByRole('alert')).toHaveText('Somebody else has deleted this webhook.');
   await expect(panel.getByRole('listitem')).toHaveCount(0);
   await page.keyboard.press('Escape');
-  await expect(page.getByRole('region', { name: 'Webhooks' })).toBeFocused();
+
+  await press(panel, 'Back');
+  await panel.getByText('Whiteboard links').click();
+  await press(panel, 'Add');
+  await dialog.getByLabel('Name').fill('One too many');
+  await dialog.getByLabel('Link to the board').fill('https://other.example/');
+  await press(dialog, 'Add');
+  await expect(dialog.getByText('This link does not lead to a whiteboard.')).toBeVisible();
+  const link = 'https://other.example/collaboard';
+  for (let number = 2; number <= 50; number++)
+    boardLinks.add({ channel_id, link, name: `Board ${number}`, created_by: user_id });
+  await dialog.getByLabel('Link to the board').fill(link);
+  await press(dialog, 'Add');
+  await expect(dialog.getByRole('alert').last()).toContainText('has reached the maximum of 50 links');
+  await expect(panel.getByRole('listitem')).toHaveCount(50);
 });
 
 test('deleting a webhook skips none on the next page', async ({ page, server }) => {

@@ -25,11 +25,11 @@ export interface NameRequest {
   nameLabel: string;
   confirm: string;
   /** Shown when the server refuses; the dialog then stays open. */
-  failure: string;
+  failure: () => string;
   name: string;
   isUnchanged: (name: string) => boolean;
   /** Asks for an address as well. */
-  link?: { label: string; invalid: string; isValid: (link: string) => boolean };
+  link?: { label: string; fault: (link: string) => string };
   help?: { text: string; run: () => void };
   save: (name: string, link: string) => Promise<true | ApiError>;
 }
@@ -64,13 +64,13 @@ export interface NameRequest {
         <app-label-input
           type="url"
           [label]="field.label | translate"
-          [valid]="!invalidLink()"
+          [valid]="!linkFault()"
           [ngModel]="link()"
-          (ngModelChange)="link.set($event); invalidLink.set(false)"
+          (ngModelChange)="link.set($event); linkFault.set('')"
           (enter)="save()"
         />
-        @if (invalidLink()) {
-          <app-alert type="danger">{{ field.invalid | translate }}</app-alert>
+        @if (linkFault()) {
+          <app-alert type="danger">{{ linkFault() | translate }}</app-alert>
         }
       }
       @if (asked.help; as help) {
@@ -97,7 +97,7 @@ export class NameDialogComponent {
 
   protected readonly name = linkedSignal(() => this.request().name);
   protected readonly link = signal('');
-  protected readonly invalidLink = signal(false);
+  protected readonly linkFault = signal('');
   protected readonly isSaving = signal(false);
   protected readonly error = injectDialogError();
   protected readonly inputValid = computed(() => {
@@ -109,11 +109,12 @@ export class NameDialogComponent {
     if (!this.inputValid() || this.isSaving()) return;
     const { link, save, failure } = this.request();
     this.error.set('');
-    if (link && !link.isValid(this.link())) return this.invalidLink.set(true);
+    this.linkFault.set(link?.fault(this.link()) ?? '');
+    if (this.linkFault()) return;
     this.isSaving.set(true);
     const answer = await save(this.name(), this.link());
     this.isSaving.set(false);
-    if (answer !== true) this.error.set(answer.isUnanswered ? NO_ANSWER : failure);
+    if (answer !== true) this.error.set(answer.isUnanswered ? NO_ANSWER : failure());
     else if (!this.destroyRef.destroyed) this.closed.emit();
   }
 }

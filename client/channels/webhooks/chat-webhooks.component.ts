@@ -121,7 +121,10 @@ export class ChatWebhooksComponent implements OnInit {
         content: `${TEXTS}.${mode}.content`,
         nameLabel: `${TEXTS}.${mode}.content.inputLabel`,
         confirm: `${TEXTS}.${mode}.footer.confirmButton`,
-        failure: webhook ? `${TEXTS}.gdms.failedToEditWebhook` : `${TEXTS}.gdms.failedToAddWebhook`,
+        failure: () => {
+          if (!webhook) return `${TEXTS}.gdms.failedToAddWebhook`;
+          return `${TEXTS}.gdms.${this.find(webhook.id) ? 'failedToEditWebhook' : 'gone'}`;
+        },
         name: webhook?.name ?? '',
         isUnchanged: (name) => name === webhook?.name,
         help: {
@@ -146,8 +149,12 @@ export class ChatWebhooksComponent implements OnInit {
   }
 
   private async addWebhook(name: string): Promise<true | ApiError> {
+    const known = new Set(this.webhooks.items().map(({ id }) => id));
     const webhook = await firstValueFrom(this.channels.createWebhook(this.chat().id, name));
-    if (webhook instanceof ApiError) return this.fail('addWebhook failed to add webhook', webhook);
+    if (webhook instanceof ApiError)
+      return this.settle('addWebhook failed to add webhook', webhook, () =>
+        this.webhooks.items().some((item) => !known.has(item.id) && item.name === name),
+      );
     // It is the last in the server's order too, so the offset holds; a later page merges it by id.
     this.webhooks.items.update((items) => [...items.filter(({ id }) => id !== webhook.id), webhook]);
     return true;
@@ -155,14 +162,16 @@ export class ChatWebhooksComponent implements OnInit {
 
   private async editWebhook({ id }: ChannelWebhook, name: string): Promise<true | ApiError> {
     const result = await firstValueFrom(this.channels.editWebhook(id, null, name));
-    if (result !== true) return this.fail('editWebhook failed to edit webhook', result);
+    if (result !== true)
+      return this.settle('editWebhook failed to edit webhook', result, () => this.find(id)?.name === name);
     this.webhooks.restart();
     return true;
   }
 
   private async deleteWebhook(id: number): Promise<true | ApiError> {
     const result = await firstValueFrom(this.channels.deleteWebhook(id));
-    if (result !== true) return this.fail('deleteWebhook failed to delete webhook', result);
+    if (result !== true)
+      return this.settle('deleteWebhook failed to delete webhook', result, () => !this.find(id));
     this.webhooks.items.update((items) => items.filter((webhook) => webhook.id !== id));
     this.webhooks.skip();
     // A page that is under way may have been cut before or after the deletion.
@@ -170,11 +179,15 @@ export class ChatWebhooksComponent implements OnInit {
     return true;
   }
 
-  /** Without an answer, the change may have been made. */
-  private fail(what: string, error: ApiError): ApiError {
+  /** A change may have been made although its answer was lost, or by somebody else before. The list tells. */
+  private async settle(what: string, error: ApiError, isDone: () => boolean): Promise<true | ApiError> {
     logFailure(what, error);
-    if (error.isUnanswered) this.webhooks.restart();
-    return error;
+    await this.webhooks.refresh();
+    return isDone() || error;
+  }
+
+  private find(webhookId: number): ChannelWebhook | undefined {
+    return this.webhooks.items().find(({ id }) => id === webhookId);
   }
 
   private async downloadConfigureWebhooksPDF(): Promise<void> {

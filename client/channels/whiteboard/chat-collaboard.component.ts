@@ -31,7 +31,7 @@ import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type Subscription, firstValueFrom } from 'rxjs';
+import { type Observable, type Subscription, firstValueFrom } from 'rxjs';
 import { leaveWithoutTool } from '../extensions/marketplace-tool';
 import { NameDialogComponent } from '../extensions/name-dialog.component';
 import { linkIsValid, mayBeFramed, webAddress } from './board-address';
@@ -88,7 +88,7 @@ export class ChatCollaboardComponent implements OnInit {
 
   ngOnInit(): void {
     const { type, membership } = this.chat();
-    if (type === ChatTypeEnum.Channel && membership.isMember) this.getCollaboards();
+    if (type === ChatTypeEnum.Channel && membership.isMember) void this.getCollaboards();
     else this.back();
   }
 
@@ -101,15 +101,17 @@ export class ChatCollaboardComponent implements OnInit {
     this.channels.closeCollaboard();
   }
 
-  protected getCollaboards(): void {
+  protected getCollaboards(): Promise<void> {
     this.request?.unsubscribe();
     this.state.set('loading');
-    this.request = this.channels.listCollaboards(this.chat().id).subscribe((links) => {
+    const request = this.channels.listCollaboards(this.chat().id).subscribe((links) => {
       this.state.set(links instanceof ApiError ? 'failed' : 'loaded');
       if (links instanceof ApiError)
         console.error('[Error] ChatCollaboardComponent.getCollaboards failed to get collaboards', links);
       else this.links.set(links);
     });
+    this.request = request;
+    return new Promise((resolve) => request.add(resolve));
   }
 
   protected mayEdit({ createdBy }: CollaboardLink): boolean {
@@ -128,19 +130,25 @@ export class ChatCollaboardComponent implements OnInit {
 
   /** Without a link, the dialog adds one. */
   protected openNameDialog(board?: CollaboardLink): void {
-    if (!board && this.limitReached()) return;
+    if (!board && this.limitReached())
+      return this.showToast(DialogMessageKind.error, `${TEXTS}.overview.limitReached`);
     const mode = board ? 'editModal' : 'createModal';
     const link = {
       label: `${TEXTS}.createModal.content.inputLabel.url`,
-      invalid: `${TEXTS}.createModal.invalidLink`,
-      isValid: linkIsValid,
+      fault: (address: string) => {
+        if (!webAddress(address)) return `${TEXTS}.createModal.invalidLink`;
+        return linkIsValid(address) ? '' : `${TEXTS}.createModal.otherSite`;
+      },
     };
     void this.dialogs.open(async () => NameDialogComponent, {
       request: {
         header: `${TEXTS}.${mode}.header`,
         nameLabel: `${TEXTS}.${mode}.content.inputLabel.name`,
         confirm: `${TEXTS}.${mode}.footer.confirmButton`,
-        failure: board ? `${TEXTS}.gdms.editCollaboard.failed` : `${TEXTS}.gdms.createCollaboard.failed`,
+        failure: () => {
+          if (board) return `${TEXTS}.gdms.${this.find(board.id) ? 'editCollaboard.failed' : 'gone'}`;
+          return `${TEXTS}.${this.limitReached() ? 'overview.limitReached' : 'gdms.createCollaboard.failed'}`;
+        },
         name: board?.name ?? '',
         isUnchanged: (name) => name.trim() === board?.name,
         link: board ? undefined : link,
@@ -163,36 +171,54 @@ export class ChatCollaboardComponent implements OnInit {
     });
   }
 
-  private async createCollaboard(address: string, name: string): Promise<true | ApiError> {
-    const link = await firstValueFrom(this.channels.createCollaboard(this.chat().id, address, name));
-    if (link instanceof ApiError) return this.fail('createCollaboard failed to create collaboard', link);
-    this.links.update((links) => [...links.filter(({ id }) => id !== link.id), link]);
-    if (this.state() !== 'loaded') this.getCollaboards();
-    this.showToast(DialogMessageKind.success, `${TEXTS}.gdms.createCollaboard`);
+  private createCollaboard(address: string, name: string): Promise<true | ApiError> {
+    const known = new Set(this.links().map(({ id }) => id));
+    return this.change(
+      'createCollaboard failed to create collaboard',
+      this.channels.createCollaboard(this.chat().id, address, name),
+      () => this.links().some((link) => !known.has(link.id) && link.name === name),
+      `${TEXTS}.gdms.createCollaboard`,
+    );
+  }
+
+  private editCollaboard({ id }: CollaboardLink, name: string): Promise<true | ApiError> {
+    return this.change(
+      'editCollaboard failed to edit collaboard',
+      this.channels.editCollaboard(id, name),
+      () => this.find(id)?.name === name,
+      `${TEXTS}.gdms.editCollaboard`,
+    );
+  }
+
+  private deleteCollaboard(id: number): Promise<true | ApiError> {
+    return this.change(
+      'deleteCollaboard failed to delete collaboard',
+      this.channels.deleteCollaboard(id),
+      () => !this.find(id),
+      `${TEXTS}.gdms.deleteCollaboard`,
+    );
+  }
+
+  /** A change may have been made although its answer was lost, or by somebody else before. The list tells. */
+  private async change(
+    failure: string,
+    answer$: Observable<unknown>,
+    isDone: () => boolean,
+    done: string,
+  ): Promise<true | ApiError> {
+    const answer = await firstValueFrom(answer$);
+    if (answer instanceof ApiError) console.error(`[ERROR] ChatCollaboardComponent.${failure}`, answer);
+    const listing = this.getCollaboards();
+    if (answer instanceof ApiError) {
+      await listing;
+      if (!isDone()) return answer;
+    }
+    this.showToast(DialogMessageKind.success, done);
     return true;
   }
 
-  private async editCollaboard({ id }: CollaboardLink, name: string): Promise<true | ApiError> {
-    const result = await firstValueFrom(this.channels.editCollaboard(id, name));
-    if (result !== true) return this.fail('editCollaboard failed to edit collaboard', result);
-    this.getCollaboards();
-    this.showToast(DialogMessageKind.success, `${TEXTS}.gdms.editCollaboard`);
-    return true;
-  }
-
-  private async deleteCollaboard(id: number): Promise<true | ApiError> {
-    const result = await firstValueFrom(this.channels.deleteCollaboard(id));
-    if (result !== true) return this.fail('deleteCollaboard failed to delete collaboard', result);
-    this.links.update((links) => links.filter((link) => link.id !== id));
-    this.showToast(DialogMessageKind.success, `${TEXTS}.gdms.deleteCollaboard`);
-    return true;
-  }
-
-  /** Without an answer, the change may have been made. */
-  private fail(what: string, error: ApiError): ApiError {
-    console.error(`[ERROR] ChatCollaboardComponent.${what}`, error);
-    if (error.isUnanswered) this.getCollaboards();
-    return error;
+  private find(linkId: number): CollaboardLink | undefined {
+    return this.links().find(({ id }) => id === linkId);
   }
 
   private showToast(kind: DialogMessageKind, text: string): void {
