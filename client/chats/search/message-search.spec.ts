@@ -17,7 +17,8 @@ const sourceOf = (...slices: (Slice | ApiError | Promise<Slice>)[]): SearchSourc
 it('finds every word in any order and case, each message once, and goes on after a failed slice', async () => {
   const search = new MessageSearch();
   const first = { messages: [message(4, 'hello'), message(3, 'World, HELLO')], isLast: false };
-  const last = { messages: [message(3, 'World, HELLO'), message(1, 'hello world')], isLast: true };
+  const oldest = message(1, 'hello world');
+  const last = { messages: [message(3, 'World, HELLO'), oldest, oldest], isLast: true };
   await search.start(' Hello  world ', sourceOf(first, new ApiError(), last));
   expect([search.state(), ids(search)]).toEqual(['failed', [3]]);
   await search.loadMore();

@@ -28,7 +28,10 @@ const HITS_PER_STEP = 30;
 interface Run {
   source: SearchSource;
   words: string[];
-  /** Messages that arrive during a search move the later slices, which then repeat some. */
+  /**
+   * Messages that arrive during a search move the later slices, which then repeat some. A chat that the cache holds in
+   * part comes from there and from the server.
+   */
   seen: Set<number>;
   /** Matches that are not shown yet. */
   waiting: Message[];
@@ -89,8 +92,7 @@ export class MessageSearch {
 async function matchNextSlice(run: Run): Promise<boolean> {
   const slice = await run.source.nextSlice();
   if (slice instanceof ApiError) return false;
-  const fresh = slice.messages.filter(({ id }) => !run.seen.has(id));
-  for (const { id } of fresh) run.seen.add(id);
+  const fresh = slice.messages.filter(({ id }) => !run.seen.has(id) && run.seen.add(id));
   const texts = await Promise.all(fresh.map(async (message) => searchable(await run.source.textOf(message))));
   run.waiting = fresh.filter((_, at) => run.words.every((word) => texts[at].includes(word)));
   run.isExhausted = slice.isLast;
