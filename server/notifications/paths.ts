@@ -33,7 +33,7 @@ path('/notifications/get', { limit: integer, offset: integer }, (call, { limit, 
 });
 
 path('/notifications/count', {}, (call) => ({
-  count: listed(call, ({ type }) => OPEN_TYPES.has(type)).length,
+  count: listed(call, (item) => OPEN_TYPES.has(item.type) && !isSettled(call, item)).length,
 }));
 
 path('/notifications/delete', { notification_id: integer }, ({ state, user }, { notification_id }) => {
@@ -43,6 +43,10 @@ path('/notifications/delete', { notification_id: integer }, ({ state, user }, { 
   state.notifications.delete(notification_id);
   return { success: true };
 });
+
+/** Nobody can answer an invitation to the event of a channel, so it waits only until it is seen. */
+const isSettled = ({ state }: Call, { type, subject_id, seen }: Readonly<NotificationRecord>) =>
+  type === 'event_invite' && seen !== null && state.events.get(subject_id)?.type === 'channel';
 
 /** Newest first, without those whose matter is settled or gone. */
 const listed = (call: Call, isWanted: (item: Readonly<NotificationRecord>) => boolean = () => true) =>

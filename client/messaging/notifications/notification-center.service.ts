@@ -34,6 +34,7 @@ export class NotificationCenterService {
     this.socket.newDeviceLogin$,
     this.changes.eventInviteCreated$,
     this.changes.eventCreated$,
+    this.changes.eventEdited$,
     this.changes.eventDeleted$,
     this.changes.eventInviteDeleted$,
     this.changes.responseToEventInvite$,
