@@ -65,26 +65,23 @@ test('what happens elsewhere appears in the open panel, and an invitation stays 
   await expect(page.locator('app-notification-center')).toBeHidden();
 });
 
-test("the card of a channel's event follows its new time, and is counted only until it was seen", async ({
+test("the card of a channel's event follows its new name, and is counted only until it was seen", async ({
   page,
   server,
 }) => {
   await signIn(page, mara);
   const { id, company_id } = channel(server, 'control-room');
   const creator = await colleague(server, 'Lene');
-  const tomorrowAt = (hour: number) => dayjs().add(1, 'day').startOf('day').hour(hour).unix();
+  const start = dayjs().add(1, 'day').startOf('day').hour(14).unix();
   const event = {
-    ...{ name: 'Review', type: 'channel', company_id, invite_user_ids: '[]', invite_channel_ids: `[${id}]` },
-    ...{ allday: '0', no_notification: '0', repeat: 'none', created_dst: false },
+    ...{ type: 'channel', company_id, invite_user_ids: '[]', invite_channel_ids: `[${id}]` },
+    ...{ start, end: start + 3600, allday: '0', no_notification: '0', repeat: 'none', created_dst: false },
   };
-  const first = { ...event, start: tomorrowAt(14), end: tomorrowAt(15) };
-  const { id: event_id } = (await creator.call('/events/create', first)).payload.event;
+  const { id: event_id } = (await creator.call('/events/create', { ...event, name: 'Review' })).payload.event;
   await bell(page).click();
-  const appointment = card(page, 'Appointment').filter({ hasText: 'Review' });
-  await expect(appointment).toContainText('Tomorrow | 14:00');
-
-  await creator.call('/events/edit', { ...event, event_id, start: tomorrowAt(16), end: tomorrowAt(17) });
-  await expect(appointment).toContainText('Tomorrow | 16:00');
+  await expect(card(page, 'Appointment')).toContainText('Tomorrow | 14:00Lene Marwick invited you');
+  await creator.call('/events/edit', { ...event, event_id, name: 'Second look' });
+  await expect(card(page, 'Appointment')).toContainText('to the appointment Second look.');
   await expect(page.locator('app-notification-bell .badge')).toHaveCount(0);
 });
 

@@ -122,6 +122,12 @@ const idsInCalendarOf = async (client: Client): Promise<number[]> =>
   (await client.call('/events/list', { start: 0, end: 3000 })).payload.events.map(
     ({ id }: { id: number }) => id,
   );
+/** As the notification centre shows them, which marks them as seen. */
+const invitationsTo = async (client: Client, event_id: number): Promise<{ id: number; seen: unknown }[]> =>
+  (await client.call('/notifications/get', { limit: 20, offset: 0 })).payload.notifications.filter(
+    ({ type, content }: { type: string; content: { id: number } }) =>
+      type === 'event_invite' && content.id === event_id,
+  );
 
 before(async () => {
   server = await startServer({ log: silent });
@@ -144,19 +150,26 @@ it('an invitee answers but does not edit, and the answer outlasts an edit, but n
   const { event } = (await lene.call('/events/edit', { ...invited, event_id })).payload;
   assert.deepEqual([event.location, event.invites[0].status], ['', 'declined']);
   assert.ok(!(await idsInCalendarOf(mara)).includes(event_id));
-  const questions = async () =>
-    (await mara.call('/notifications/get', { limit: 20, offset: 0 })).payload.notifications.filter(
-      ({ type, content }: { type: string; content: { id: number } }) =>
-        type === 'event_invite' && content.id === event_id,
-    );
-  assert.equal((await questions()).length, 0);
+  assert.equal((await invitationsTo(mara, event_id)).length, 0);
 
   const moved = (await lene.call('/events/edit', { ...invited, event_id, end: 2500 })).payload.event;
   assert.equal(moved.invites[0].status, 'open');
-  const [{ id: notification_id }] = await questions();
+  const [{ id: notification_id }] = await invitationsTo(mara, event_id);
   await mara.call('/events/respond', { event_id, user_id: mara.user.id, status: 'accepted' });
   // The client deletes what it has answered, and may ask twice.
   assert.equal((await mara.call('/notifications/delete', { notification_id })).payload.success, true);
+});
+
+it('a channel is told of the new time of its event, not of another name', async () => {
+  const event = form({ type: 'channel', invite_channel_ids: `[${channel('control-room').id}]` });
+  const { id: event_id } = (await lene.call('/events/create', event)).payload.event;
+  const isNews = async () => (await invitationsTo(mara, event_id)).map(({ seen }) => seen === null);
+  assert.deepEqual(await isNews(), [true]);
+  await lene.call('/events/edit', { ...event, event_id, name: 'Second review' });
+  assert.deepEqual(await isNews(), [false]);
+  await lene.call('/events/edit', { ...event, event_id, end: 2500 });
+  assert.deepEqual(await isNews(), [true]);
+  await lene.call('/events/delete', { event_ids: `[${event_id}]` });
 });
 
 it('a series repeats no names, and hundreds of unanswered ones do not fill the calendar', async () => {

@@ -45,7 +45,7 @@ export function changeEvent(
   const before = { ...event };
   const formerAudience = audienceOf(state, before);
   const { start = before.start, end = before.end } = changes;
-  // An answer was given for a time. Another time is another question.
+  // An answer was given for a time. Another time is another question, and news to everybody else, too.
   const isMoved = start !== before.start || end !== before.end;
   if (isMoved) setInvitees(state, before, []);
   const changed = state.events.update(event, { ...changes, modifier_id: user.id, last_modified: unixNow() });
@@ -53,8 +53,7 @@ export function changeEvent(
 
   const audience = audienceOf(state, changed);
   const dropped = without(formerAudience, audience);
-  const asked = isMoved ? inviteesOf(state, changed) : [];
-  const added = [...new Set([...without(audience, formerAudience), ...asked])];
+  const added = without(audience, isMoved ? [user.id] : formerAudience);
   for (const id of dropped) removeNotification(state, id, 'event_invite', event.id);
   // Those who are no longer invited do not learn what the event has become.
   tell(call, dropped, 'invite_deleted', before);
@@ -73,9 +72,6 @@ export function deleteEvent(call: Call, event: StoredEvent): void {
   state.events.delete(event.id);
   tell(call, audience, 'deleted', event);
 }
-
-const inviteesOf = (state: State, { id }: StoredEvent): number[] =>
-  state.eventInvitesByEvent.get(id).map(({ user_id }) => user_id);
 
 /** Who stays invited keeps their answer. */
 function setInvitees(state: State, { id: event_id }: StoredEvent, userIds: number[]): void {
