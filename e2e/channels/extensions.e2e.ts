@@ -51,6 +51,17 @@ test('a manager creates a webhook, and what is posted to it appears in the chann
   await expect(panel.getByRole('listitem')).toHaveCount(0);
   await expect(dialog).toHaveCount(0);
   await expect(page.getByRole('region', { name: 'Webhooks' })).toBeFocused();
+
+  // Where the list cannot tell either, a second press makes a second one, and both are shown.
+  await press(panel, 'Create a webhook');
+  await dialog.getByLabel('Name').fill('Doors');
+  server.faults.next('/channels/createWebhook', 'lost answer');
+  server.faults.every('/channels/listWebhooks', 'gone');
+  await press(dialog, 'Create');
+  await expect(dialog.getByRole('alert')).toContainText('The server did not answer');
+  server.faults.clear();
+  await press(dialog, 'Create');
+  await expect(panel.getByRole('listitem')).toHaveText(['Doors', 'Doors']);
 });
 
 test('whoever changes what somebody else has deleted learns it, and the limit is named', async ({

@@ -36,7 +36,7 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom, tap } from 'rxjs';
+import { firstValueFrom } from 'rxjs';
 import { leaveWithoutTool } from '../extensions/marketplace-tool';
 import { NameDialogComponent } from '../extensions/name-dialog.component';
 
@@ -85,12 +85,13 @@ export class ChatWebhooksComponent implements OnInit {
   );
   protected readonly webhooks = new PagedList<ChannelWebhook>({
     pageSize: PAGE_SIZE,
-    fetch: (offset) =>
-      this.channels.listWebhooks(this.chat().id, PAGE_SIZE, offset).pipe(
-        tap((page) => {
-          if (page instanceof ApiError) logFailure('listWebhooks failed to list webhooks', page);
-        }),
-      ),
+    fetch: (offset) => this.channels.listWebhooks(this.chat().id, PAGE_SIZE, offset),
+    onAnswer: (page) => {
+      if (!(page instanceof ApiError)) return;
+      logFailure('listWebhooks failed to list webhooks', page);
+      // Also where the old entries stay: they may lack a change whose answer was lost.
+      this.webhooks.hasFailed.set(true);
+    },
   });
 
   constructor() {
@@ -157,6 +158,8 @@ export class ChatWebhooksComponent implements OnInit {
       );
     // It is the last in the server's order too, so the offset holds; a later page merges it by id.
     this.webhooks.items.update((items) => [...items.filter(({ id }) => id !== webhook.id), webhook]);
+    // An earlier press may have made another one, unseen.
+    if (this.webhooks.hasFailed()) this.webhooks.loadNext();
     return true;
   }
 
