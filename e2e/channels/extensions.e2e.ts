@@ -162,18 +162,24 @@ test('a board opens in place of the chat, and any other site in a window of its 
   await expect(panel.getByRole('listitem')).toHaveCount(0);
   await press(page, 'Shrink');
   await expect(panel.getByRole('button', { name: 'Seating plan' })).toHaveAttribute('aria-current', 'true');
+  await press(panel.getByRole('listitem').filter({ hasText: 'Seating plan' }), 'More');
+  await choose(page, 'Rename');
+  await dialog.getByLabel('Name').fill('Desks');
+  await page.keyboard.press('Enter');
+  await expectToast(page, 'Changes saved');
+  await expect(page.getByRole('heading', { name: 'Desks' })).toBeVisible();
   await row(page, 'control-room').click();
   await expect(page.locator('app-chat')).toBeVisible();
 
   // In a narrow window the panel makes way.
   await page.setViewportSize({ width: 850, height: 600 });
-  await press(panel, 'Seating plan');
+  await press(panel, 'Desks');
   await expect(panel.getByRole('listitem')).toHaveCount(0);
   await expect(page.getByRole('button', { name: 'Shrink' })).toBeVisible();
   await page.goBack();
   await expect(page.locator('iframe')).toHaveCount(0);
   await expect(page.getByRole('heading', { name: '#control-room' })).toBeVisible();
-  await press(await openPanel(page, 'Whiteboard links'), 'Seating plan');
+  await press(await openPanel(page, 'Whiteboard links'), 'Desks');
   await row(page, 'canteen').click();
   await expect(page.locator('app-chat')).toBeVisible();
 });

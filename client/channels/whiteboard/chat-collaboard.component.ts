@@ -106,9 +106,14 @@ export class ChatCollaboardComponent implements OnInit {
     this.state.set('loading');
     const request = this.channels.listCollaboards(this.chat().id).subscribe((links) => {
       this.state.set(links instanceof ApiError ? 'failed' : 'loaded');
-      if (links instanceof ApiError)
+      if (links instanceof ApiError) {
         console.error('[Error] ChatCollaboardComponent.getCollaboards failed to get collaboards', links);
-      else this.links.set(links);
+        return;
+      }
+      this.links.set(links);
+      // The open board shows its name, too.
+      const board = links.find(({ id }) => id === this.currentOpenCollaboard()?.id);
+      if (board) this.channels.openCollaboard(board);
     });
     this.request = request;
     return new Promise((resolve) => request.add(resolve));
