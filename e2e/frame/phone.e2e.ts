@@ -196,6 +196,38 @@ test('on a phone, the keyboard leaves a search field and its list in sight', asy
   await expect(page.getByRole('button', { name: 'Remove Shift lead' })).toBeVisible();
 });
 
+test('on a small phone, the keyboard leaves the buttons beside the field within reach', async ({ page }) => {
+  const keyboardUp = { width: 360, height: 240 };
+  await page.setViewportSize({ width: 360, height: 580 });
+  await expect(page.getByRole('textbox', { name: 'E-mail address' })).toBeVisible();
+  await page.setViewportSize(keyboardUp);
+  await expect(page.getByRole('button', { name: 'Continue' })).toBeInViewport({ ratio: 1 });
+
+  await signIn(page);
+  await page.getByRole('button', { name: 'New channel' }).tap();
+  await page.getByLabel('Name', { exact: true }).fill('Picnic');
+  await page.getByRole('button', { name: 'Create', exact: true }).tap();
+  await expect(page.getByRole('heading', { name: 'No messages yet' })).toBeVisible();
+  // It would lie over the field.
+  await expect(page.getByRole('button', { name: 'Invite', exact: true })).not.toBeInViewport();
+  await page.getByRole('textbox', { name: 'Write to' }).fill('Who comes?');
+  await page.getByRole('button', { name: 'Send', exact: true }).tap();
+  await expect(bubble(page, 'Who comes?')).toBeVisible();
+
+  await page.getByRole('button', { name: 'Attachment' }).tap();
+  const dialog = page.getByRole('dialog', { name: 'Send files' });
+  await dialog
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'a.txt', mimeType: '', buffer: Buffer.from('a') });
+  const send = dialog.getByRole('button', { name: 'Send', exact: true });
+  await expect(send).toBeVisible();
+  await dialog.getByRole('heading').hover();
+  await page.mouse.wheel(0, 500);
+  await expect(send).toBeInViewport({ ratio: 1 });
+  await send.tap();
+  await expect(bubble(page, 'a.txt')).toBeVisible();
+});
+
 test('on a phone, an answer that enough people have chosen says so', async ({ page }) => {
   await signIn(page);
   await page.evaluate(() => (location.hash = '#/surveys'));
