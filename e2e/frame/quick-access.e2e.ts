@@ -93,6 +93,28 @@ test('what is typed right after the shortcut stays out of the message field behi
   await expect(composer).toHaveText('Hello there');
 });
 
+test('a name typed before the search is there goes to no chat that opens meanwhile', async ({ page }) => {
+  let release!: () => void;
+  const isReleased = new Promise<void>((resolve) => (release = resolve));
+  await page.route('**/*.js', async (route) => {
+    const response = await route.fetch();
+    if ((await response.text()).includes('dashboard.quickAccess.filter.')) await isReleased;
+    await route.fulfill({ response });
+  });
+  await signIn(page);
+  await page.locator('app-quick-access').waitFor({ state: 'attached' });
+  await page.keyboard.press('Control+k');
+  await page.evaluate(() => (location.hash = '/chats/messages/conversation/1'));
+  const composer = page.getByRole('textbox', { name: 'Mara Lindqvist' });
+  await composer.waitFor();
+  await page.keyboard.type('petra');
+  await page.keyboard.press('Enter');
+  release();
+  const dialog = page.getByRole('dialog', { name: 'Quick access' });
+  await expect(dialog.getByRole('searchbox')).toHaveValue('petra');
+  await expect(page.locator('app-chat-message', { hasText: 'petra' })).toHaveCount(0);
+});
+
 test('Enter that takes over a converted word chooses nothing, also in Safari', async ({ page }) => {
   await signIn(page);
   const dialog = await open(page);

@@ -5,7 +5,8 @@ it('gives a field what was typed since it was asked for, once', () => {
   const editor = document.body.appendChild(document.createElement('div'));
   editor.contentEditable = 'true';
   const type = (target: HTMLElement, ...keys: string[]) => {
-    for (const key of keys) target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    for (const key of keys)
+      target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
   };
   // As a menu does with the keys that it answers.
   document.body.addEventListener('keydown', (event) => event.key === 'Enter' && event.preventDefault());

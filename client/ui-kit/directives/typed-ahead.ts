@@ -6,7 +6,8 @@ let begunAt = 0;
 
 addEventListener('pointerdown', () => (letters = ''));
 addEventListener('keydown', ({ key, target, ctrlKey, altKey, metaKey, defaultPrevented }) => {
-  if (key === 'Shift') return;
+  // Where nothing has the focus, Enter does nothing, and the name typed before it is still meant for the field.
+  if (key === 'Shift' || (key === 'Enter' && target === document.body && !defaultPrevented)) return;
   const isInField =
     target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
   // Space may press the button once more, and a prevented key has done something else, such as to choose from a menu.

@@ -16,11 +16,29 @@ function keepCursor(element: Element | null): void {
     cursors.set(element, selection.getRangeAt(0).cloneRange());
 }
 
-/** What is typed before the dialog is there must not go to the field behind it. The dialog gives the focus back. */
+/** Longer than this, nobody waits for a dialog without a click. */
+const PATIENCE_MS = 5000;
+
+let stopWaiting = () => {};
+
+/**
+ * What is typed before the dialog is there must not go to the field behind it, nor to one that takes the focus
+ * meanwhile, such as that of a chat that is still opening. The dialog gives the focus back.
+ */
 export function releaseFocus(document: Document): void {
-  keepCursor(document.activeElement);
-  hidden = placesOf(document.activeElement);
-  hidden[0]?.blur();
+  const release = () => {
+    keepCursor(document.activeElement);
+    hidden = placesOf(document.activeElement);
+    hidden[0]?.blur();
+  };
+  stopWaiting();
+  release();
+  const waiting = new AbortController();
+  const { signal } = waiting;
+  stopWaiting = () => waiting.abort();
+  document.addEventListener('focusin', release, { signal });
+  document.addEventListener('pointerdown', stopWaiting, { signal });
+  setTimeout(stopWaiting, PATIENCE_MS);
 }
 
 /** Moves the focus to the first of the places that is left, or to the page's main part. */
@@ -54,6 +72,7 @@ let memories: { places: HTMLElement[] }[] = [];
  * the user or the code has meanwhile moved it to an element outside "inside".
  */
 export function rememberFocus(document: Document): (inside: Element) => void {
+  stopWaiting();
   keepCursor(document.activeElement);
   const found = placesOf(document.activeElement);
   const memory = { places: found.length ? found : [...hidden] };
