@@ -113,6 +113,13 @@ test('a name typed before the search is there goes to no chat that opens meanwhi
   const dialog = page.getByRole('dialog', { name: 'Quick access' });
   await expect(dialog.getByRole('searchbox')).toHaveValue('petra');
   await expect(page.locator('app-chat-message', { hasText: 'petra' })).toHaveCount(0);
+
+  // What follows the choice at once is for the chosen chat.
+  await expect(dialog.getByRole('status')).toHaveText('Petra Szolnay');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Hello');
+  await expect(page.getByRole('textbox', { name: 'Petra Szolnay' })).toHaveText('Hello');
+  await expect((await open(page)).getByRole('searchbox')).toHaveValue('');
 });
 
 test('Enter that takes over a converted word chooses nothing, also in Safari', async ({ page }) => {

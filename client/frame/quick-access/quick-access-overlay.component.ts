@@ -15,6 +15,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router, RouterLink } from '@angular/router';
 import { chatLink, ChatListItemComponent, ChatPictureComponent, chatTitle } from '@chats/entries/chat-row';
+import { EarlyTypingService } from '@chats/entries/early-typing';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { persistedField } from '@core/storage/persisted-field';
@@ -64,6 +65,7 @@ export class QuickAccessOverlayComponent {
   /** The text in the field. */
   readonly searchVal = model('');
   readonly closed = output<void>();
+  private readonly earlyTyping = inject(EarlyTypingService);
   private readonly finder = inject(QuickAccessSearchService);
   private readonly router = inject(Router);
   private readonly translate = inject(TranslateService);
@@ -123,7 +125,7 @@ export class QuickAccessOverlayComponent {
     if (event.key === 'ArrowUp') this.move(-1);
     else if (event.key === 'ArrowDown') this.move(1);
     else if (isTab) this.move(target.matches('input') ? 0 : 1);
-    else if (event.key === 'Enter' && !target.closest('a, button')) this.select();
+    else if (event.key === 'Enter' && !target.closest('a, button')) void this.select();
     else return;
     event.preventDefault();
   }
@@ -157,10 +159,19 @@ export class QuickAccessOverlayComponent {
     this.document.getElementById(row.id)?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   }
 
-  private select(): void {
+  private async select(): Promise<void> {
     const row = this.highlighted();
     if (!row) return;
-    void this.router.navigate(row.link);
+    const { chat, link } = row;
+    if (chat) {
+      this.earlyTyping.collect();
+      this.earlyTyping.assign(chat);
+    }
+    const navigation = this.router.navigate(link);
     this.closed.emit();
+    await navigation;
+    // Unsaved changes may keep the user where they are.
+    const hasStayed = this.router.url !== link.join('/');
+    if (hasStayed && chat?.is(this.earlyTyping.chat())) this.earlyTyping.cancel();
   }
 }

@@ -1,0 +1,1 @@
+export { EarlyTypingService } from '../composer/early-typing.service';
