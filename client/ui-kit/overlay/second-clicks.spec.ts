@@ -12,8 +12,13 @@ it('keeps the second click of a pair from what has come in the place of a link, 
     ['<div role="option"><span>Person</span></div>', '<button>Call</button>', ['first']],
     ['<div role="link"><span>Members</span></div>', '<div><span>Somebody</span></div>', ['first']],
     ['<li tabindex="-1"><span>Hit</span></li>', '<img alt="Picture" />', ['first']],
-    // Quick clicks remove one entry after the other.
+    // Quick clicks remove one entry after the other, and lead back step by step.
     [remove, remove, ['first', 'second']],
+    [
+      '<app-icon><button>Back</button><svg data-icon="back" /></app-icon>',
+      '<button><svg data-icon="back" /></button>',
+      ['first', 'second'],
+    ],
   ] as const) {
     const log: string[] = [];
     const place = document.createElement('div');

@@ -11,9 +11,10 @@ const SAME_PLACE_PX = 20;
 /** Two presses within this time are one habit: nobody has seen yet what the first one did. */
 const PAIR_MS = 300;
 
-/** The icon or the words of a button. */
+/** The icon or the words of a button. An icon that can be pressed has its button beside the drawing. */
 const faceOf = (button: Element) =>
-  button.querySelector<SVGElement>('[data-icon]')?.dataset['icon'] ?? button.textContent.trim();
+  (button.closest('app-icon') ?? button).querySelector<SVGElement>('[data-icon]')?.dataset['icon'] ??
+  button.textContent.trim();
 
 /**
  * Many people click twice where once is enough. What the first click has opened or closed, such as a menu, must not
