@@ -17,7 +17,7 @@ async function choose(page: Page, rowText: string, entry: string): Promise<void>
   await page.getByRole('menuitem', { name: entry, exact: true }).click();
 }
 
-test('a directory server is added, edited in spite of a refusal, tested and deleted', async ({
+test('a directory server is added, edited in spite of a refusal, tested, switched off and deleted', async ({
   page,
   server,
 }) => {
@@ -55,6 +55,10 @@ test('a directory server is added, edited in spite of a refusal, tested and dele
     page.getByRole('cell', { name: 'ada@new.example would be searched below dc=new' }),
   ).toBeVisible();
   await page.keyboard.press('Escape');
+
+  await expect(row(page, 'dc1.plants')).toContainText('OK');
+  await choose(page, 'dc1.plants', 'Deactivate');
+  await expect(row(page, 'dc1.plants')).toContainText('Deactivated');
 
   await choose(page, 'new.example', 'Delete');
   await button(page, 'Delete server').click();
