@@ -42,3 +42,19 @@ test('a newcomer without any conversation gets in, and every area shows what it 
     await expect(page.locator('app-load-failed')).toHaveCount(0);
   }
 });
+
+test('a renamed member stays in their contact groups', async ({ page, server }) => {
+  await signIn(page, lene);
+  await page.evaluate(() => (location.hash = '#/company-settings/user'));
+  await page.getByRole('row').filter({ hasText: 'Chiara' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Edit user' }).click();
+  await page.getByLabel('Last name').fill('Wolf');
+  const { state } = server;
+  const chiara = state.users.find(({ first_name }) => first_name === 'Chiara')!;
+  const groupIds = [...state.membershipsByUser.first(chiara.id)!.group_ids];
+  expect(groupIds).not.toEqual([]);
+  await page.getByRole('dialog').getByRole('button', { name: 'Save', exact: true }).click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect(chiara.last_name).toBe('Wolf');
+  expect(state.membershipsByUser.first(chiara.id)!.group_ids).toEqual(groupIds);
+});

@@ -259,7 +259,10 @@ export class ManageService extends BaseApiService {
         limit,
         offset,
       },
-      (p) => listOfValues<number>(p.groups),
+      (p) =>
+        listOfValues<Json>(p.groups).map((group) =>
+          idsOnly ? Number(group) : { ...group, id: Number(group.id) },
+        ),
     );
   }
 

@@ -122,7 +122,7 @@ export class UsersService extends BaseApiService {
   /** Of the given users, the ids of those who are online. */
   listOnlineUsers(userIds: readonly number[]): Observable<number[] | ApiError> {
     return this.call('/users/list_online_users', { user_ids: json(userIds) }, (p) =>
-      listOfValues<number>(p.online_user_ids),
+      listOfValues<Json>(p.online_user_ids).map(Number),
     );
   }
 

@@ -137,7 +137,7 @@ export class UserChanges {
     const held = await firstValueFrom(manage.listGroupsByUser(companyId, ids));
     if (held instanceof ApiError) return held;
     return firstRefusal(
-      diffLists(groupIds, held.map(Number)).removed.map((groupId) =>
+      diffLists(groupIds, held).removed.map((groupId) =>
         manage.removeUsersFromGroup(companyId, groupId, ids),
       ),
     );
