@@ -46,9 +46,14 @@ test('a file reaches the list that was shown at Send, whichever is shown later',
   await expect(page.getByLabel('Name of the list')).toBeFocused();
   await page.keyboard.type('Managers\n');
   for (const name of ['Mara', 'Ilse Okoro']) await page.getByRole('option', { name }).click();
-  server.faults.next('/broadcast/create', { refuse: 'operation_failed' });
-  await press(page, 'Create');
-  await expect(page.getByRole('alert')).toContainText('could not be saved');
+  for (const [fault, text] of [
+    ['unavailable', 'not known whether this was done'],
+    [{ refuse: 'operation_failed' }, 'could not be saved'],
+  ] as const) {
+    server.faults.next('/broadcast/create', fault);
+    await press(page, 'Create');
+    await expect(page.getByRole('alert')).toContainText(text);
+  }
   await expectAccessible(page);
   await press(page, 'Create');
   await expect(head(page)).toContainText(/Managers\s*2 Recipients/);

@@ -99,8 +99,10 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   await open(page, 'Account password');
   await fill(page, 'Current account password', mara.password);
   await expect(page.getByRole('button', { name: 'Change account password' })).toBeDisabled();
+  server.faults.next('/account/change_password', 'unavailable');
   for (const [password, text] of [
     [mara.keyPassword!, 'must not be the same'],
+    [NEW_PASSWORD, 'not known whether this was done'],
     [NEW_PASSWORD, 'successfully reset'],
   ]) {
     await fill(page, 'New account password', password);

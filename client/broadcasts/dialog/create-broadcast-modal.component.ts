@@ -13,7 +13,7 @@ import { GroupExpansionService } from '@channels/entries/group-expansion';
 import { diffLists } from '@base/utils';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
-import { ApiError } from '@core/request/api-error';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -120,7 +120,8 @@ export class CreateBroadcastModalComponent {
     const answer = await this.save(this.name());
     this.isLoading.set(false);
     if (answer instanceof ApiError) {
-      this.error.set(answer.shortMessage === GONE ? 'sharedEdits.gone' : 'dashboard.broadcasts.saveFailed');
+      const reason = answer.shortMessage === GONE ? 'sharedEdits.gone' : 'dashboard.broadcasts.saveFailed';
+      this.error.set(answer.isUnanswered ? NO_ANSWER : reason);
       void this.departed.explain(answer, this.selectedItems());
     } else if (answer && !this.lifetime.destroyed) this.onClose.emit();
   }

@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@a
 import { FormsModule } from '@angular/forms';
 import { AccountService } from '@api/account/account.service';
 import { RSAKeyModel } from '@core/models/keys/rsa-key';
-import { ApiError } from '@core/request/api-error';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { SecurityService } from '@crypto/security.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
@@ -96,8 +96,13 @@ export class PasswordSettingsComponent {
   protected readonly reset = signal<boolean | null>(false);
   protected readonly isSaving = signal(false);
   protected readonly passwordWebSuccess = signal(false);
-  protected readonly failure = signal<'wrongPassword' | 'locked' | 'failed' | 'samePass' | null>(null);
-  protected readonly errorText = computed(() => this.failure() && `${TEXTS}${this.failure()}`);
+  protected readonly failure = signal<
+    'wrongPassword' | 'locked' | 'failed' | 'samePass' | 'unanswered' | null
+  >(null);
+  protected readonly errorText = computed(() => {
+    const failure = this.failure();
+    return failure === 'unanswered' ? NO_ANSWER : failure && `${TEXTS}${failure}`;
+  });
   protected readonly cantChangePassword = computed(
     () => this.own.user().ldapLogin || !this.own.user().settings?.may_change_password,
   );
@@ -122,6 +127,7 @@ export class PasswordSettingsComponent {
 
   private show(answer: true | ApiError): void {
     if (answer === true) this.passwordWebSuccess.set(true);
+    else if (answer.isUnanswered) this.failure.set('unanswered');
     else if (answer.shortMessage === 'account_locked') this.failure.set('locked');
     else this.failure.set(answer.shortMessage === 'old_password_incorrect' ? 'wrongPassword' : 'failed');
   }

@@ -13,7 +13,7 @@ import { FormsModule } from '@angular/forms';
 import { UsersService } from '@api/users/users.service';
 import { injectCopy } from '@core/dialogs/inject-copy';
 import { Role } from '@core/models/company/role';
-import { ApiError } from '@core/request/api-error';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -28,7 +28,6 @@ import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { UserRolePickerComponent } from '@widgets/role-picker/user-role-picker.component';
 import { firstValueFrom } from 'rxjs';
 import dayjs from 'dayjs';
-import { NO_CONNECTION } from '../own-account.service';
 
 const prefix = 'dashboard.chats.chatList.createLinkModal.permissions';
 const suggestedLimit = 25;
@@ -114,7 +113,7 @@ export class CreateLinkModalComponent {
     this.isSending.set(false);
     if (link instanceof ApiError)
       return this.error.set(
-        link.isUnanswered ? NO_CONNECTION : 'dashboard.chats.chatList.createLinkModal.failed',
+        link.isUnanswered ? NO_ANSWER : 'dashboard.chats.chatList.createLinkModal.failed',
       );
     this.generatedToken.set(link.key);
     this.onCreateLink.emit();
