@@ -139,6 +139,7 @@ const oddRecords: [type: new () => Deserializable, sent: Json, read: Json][] = [
     { webhook: { id: '7', name: 'CI' }, activity_object_type_type: 'x' },
     { webhook: { id: 7 }, activityType: null },
   ],
+  [Message, { activity_object_type_id: '30' }, { activityId: 30 }],
   [GeoLocation, { latitude: 0, longitude: 9.73 }, { latitude: '0', longitude: '9.73' }],
   [MessageReaction, {}, { id: null, emoji: '', createdAt: null }],
 

@@ -190,7 +190,7 @@ export class Message {
       : null;
     this.webhook = json.webhook ? { id: integerOr(json.webhook.id, 0), name: text(json.webhook.name) } : null;
     this.parsedPayload = parsed(json.messagePayload);
-    this.activityId = json.activity_object_type_id || null;
+    this.activityId = integerOr(json.activity_object_type_id, null);
     this.activityType = this.activityId === null ? null : json.activity_object_type_type;
 
     this.liked = flag(json.liked);
