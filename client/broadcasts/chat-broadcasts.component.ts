@@ -123,6 +123,7 @@ export class ChatBroadcastsComponent {
             );
           return result;
         },
+        onUnanswered: () => void this.service.refresh(),
       });
     this.service.setShowDeleteModal(false);
   }

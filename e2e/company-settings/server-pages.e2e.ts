@@ -244,3 +244,17 @@ test.describe('in the edition with an audit log', () => {
     await expect(page.getByRole('dialog')).toContainText('https://chat.ferry.example');
   });
 });
+
+for (const [path, name, entry, confirm, call] of [
+  ['user-groups', 'Move team', 'Delete contact group', 'Delete contact group', '/manage/delete_group'],
+  ['permissions', 'Shift lead', 'Delete role', 'Delete permanently', '/permissions/delete'],
+])
+  test(`${path}: what was deleted leaves the list although the answer was lost`, async ({ page, server }) => {
+    await open(page, path);
+    await choose(page, name, entry);
+    server.faults.next(call, 'lost answer');
+    const dialog = page.getByRole('dialog');
+    await button(dialog, confirm).click();
+    await expect(dialog.getByRole('alert')).toContainText('not known whether this was done');
+    await expect(row(page, name)).toHaveCount(0);
+  });

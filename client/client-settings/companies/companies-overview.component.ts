@@ -95,6 +95,7 @@ export class CompaniesOverviewComponent implements CompaniesPage {
         if (answer === true) void this.data.loadCompanies(true);
         return answer;
       },
+      onUnanswered: () => void this.data.loadCompanies(true),
     });
   }
 }

@@ -86,6 +86,7 @@ export class RegisterTokenSettingsComponent {
         const links = await firstValueFrom(this.users.deleteRegisterLink(companyId, link.id));
         return links instanceof ApiError ? links : true;
       },
+      onUnanswered: () => this.registerLinks.reload(),
     });
     if (!isDeleted) return;
     this.registerLinks.items.update((links) => links.filter(({ id }) => id !== link.id));

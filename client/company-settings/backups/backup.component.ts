@@ -92,6 +92,7 @@ export class BackupComponent implements BackupPage {
         this.tableManager.show(jobs as StoredJob[]);
         return true;
       },
+      onUnanswered: () => this.tableManager.refresh(),
     });
   }
 }

@@ -97,6 +97,7 @@ export class PermissionSettingsComponent implements RolesPage {
         if (answer === true) this.changeList((roles) => roles.filter(({ id }) => id !== role.id));
         return answer;
       },
+      onUnanswered: () => this.tableManager.refresh(),
     });
   }
 

@@ -136,9 +136,14 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
       failure: `${TEXTS}.deleteGroup.error`,
       danger: true,
       action: async () => {
-        remaining = await this.delete(remaining);
-        return !remaining.length;
+        const answers = await Promise.all(
+          remaining.map(({ id }) => firstValueFrom(this.manage.deleteGroup(this.companyId, id))),
+        );
+        this.tableManager.removeItems(remaining.filter((_, index) => answers[index] === true));
+        remaining = remaining.filter((_, index) => answers[index] !== true);
+        return answers.find((answer) => answer !== true) ?? true;
       },
+      onUnanswered: () => this.reload(),
     });
   }
 
@@ -151,14 +156,5 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
         : text(`${prefix}.1`) + groups[0].name + text(`${prefix}.2`);
     const hasChannel = groups.some(({ createChannel }) => createChannel);
     return hasChannel ? `${question} ${text(`${TEXTS}.deleteGroup.channelWarning`)}` : question;
-  }
-
-  /** Returns the groups that could not be deleted. */
-  private async delete(groups: UserGroup[]): Promise<UserGroup[]> {
-    const answers = await Promise.all(
-      groups.map(({ id }) => firstValueFrom(this.manage.deleteGroup(this.companyId, id))),
-    );
-    this.tableManager.removeItems(groups.filter((_, index) => answers[index] === true));
-    return groups.filter((_, index) => answers[index] !== true);
   }
 }

@@ -106,6 +106,7 @@ export class UserStatsSettingsComponent implements UserStatsPage {
           this.tableManager.show(this.tableManager.all()!.filter((other) => other.id !== id));
         return answer;
       },
+      onUnanswered: () => this.tableManager.refresh(),
     });
   }
 
