@@ -249,6 +249,18 @@ test.describe('on a phone', () => {
     await expect(page.locator('app-companies-overview')).toBeVisible();
     await expect(page.locator('app-settings-nav')).toBeHidden();
   });
+
+  test('the card of an appointment shows its day, not the list of calendars', async ({ page, server }) => {
+    const { state } = server;
+    const event = state.events.find(({ type }) => type === 'channel')!;
+    const { id: userId } = state.users.find(({ email }) => email === lene.email)!;
+    addNotification(state, userId, 'event_invite', event.id);
+    await signIn(page);
+    await page.getByRole('button', { name: 'Sidebar' }).tap();
+    await bell(page).tap();
+    await card(page, 'Appointment').first().getByRole('button', { name: 'Show' }).tap();
+    await expect(page.getByRole('main').getByText(event.name).first()).toBeVisible();
+  });
 });
 
 test('a desktop notice shows formatted text without its marks, though the chats were never opened', async ({

@@ -122,6 +122,10 @@ export class CalendarOverviewComponent {
   protected readonly showCalendarSidebar = computed(() => !isNarrow() || this.isSidebarWanted());
 
   constructor() {
+    // Whoever comes for a day, from a card or a line in a chat, finds it in sight in a narrow window, too.
+    effect(() => {
+      if (this.viewDate()) this.panes.setShowCalendarSidebar(false);
+    });
     effect(() => {
       const range = this.range();
       untracked(() => this.loaded.load(range));
