@@ -80,6 +80,14 @@ test("a manager's archive holds every attachment, and its viewer works from disk
   expect(
     await page.getByRole('link').evaluateAll((links) => links.map((link) => link.getAttribute('href'))),
   ).toEqual(['http://www.a.example', './javascript%3Aalert(1)', './7%20-%20a%2Cb%3Bc%7C%23.txt']);
+
+  // A message without words does not pass for one whose text is missing.
+  const wordless =
+    'kind;deleted;latitude;longitude\njoined;false;;\nmessage;true;;\nmessage;false;63.4;10.4\n';
+  await page
+    .getByLabel('CSV file:')
+    .setInputFiles({ name: 'b.csv', mimeType: 'text/csv', buffer: Buffer.from(wordless) });
+  await expect(page.locator('.text')).toHaveText(['joined', 'deleted', '63.4, 10.4']);
 });
 
 test('an archive from the local cache leaves out a text whose deletion the client missed', async ({
