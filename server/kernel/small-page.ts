@@ -79,7 +79,7 @@ ${form.label ? `<label>${say(form.label)} <input type="password" name="password"
 }
 
 /** Browsers name the languages of their user with the preferred one first. */
-function languageOf({ headers }: IncomingMessage): keyof Wording {
+export function languageOf({ headers }: IncomingMessage): keyof Wording {
   const found = /(?:^|[, ])(en|de|ar)\b/i.exec(headers['accept-language'] ?? '')?.[1];
   return (found?.toLowerCase() ?? 'en') as keyof Wording;
 }

@@ -5,10 +5,16 @@ import type { Caller } from '../company/access';
 import { readDownloadForm } from '../files/download';
 import type { RawRequest } from '../kernel/domain';
 import { respond, type Api } from '../kernel/http';
+import { languageOf, type Wording } from '../kernel/small-page';
 import { isCreator, maySeePoll, maySeeVoters } from './access';
 import { answersOf, questionsOf, voterIdsOf, type Answer, type Poll } from './tables';
 
 const FORMAT = new CsvExportConfig(CSVDelimiters.Semicolon, LineEndings.CRLF, true);
+const HEADINGS: Record<keyof Wording, string[]> = {
+  en: ['Question', 'Answer', 'Votes', 'Voters'],
+  de: ['Frage', 'Antwort', 'Stimmen', 'Gewählt von'],
+  ar: ['السؤال', 'الإجابة', 'الأصوات', 'المصوّتون'],
+};
 
 export async function answerExport(api: Api, { path, request, response }: RawRequest): Promise<void> {
   const sent = await readDownloadForm(api, path, request, response);
@@ -16,10 +22,10 @@ export async function answerExport(api: Api, { path, request, response }: RawReq
   const call = { state: api.state, user: sent.session.user };
   const poll = api.state.polls.get(Number(sent.form.get('poll_id')));
   if (!poll || !maySeePoll(call, poll) || !isCreator(call, poll)) return void response.writeHead(404).end();
-  respond(response, 200, 'text/csv', csvOf(call, poll));
+  respond(response, 200, 'text/csv', csvOf(call, poll, languageOf(request)));
 }
 
-export function csvOf(call: Caller, poll: Poll): string {
+export function csvOf(call: Caller, poll: Poll, language: keyof Wording = 'en'): string {
   const { state } = call;
   const rows = questionsOf(state, poll).flatMap((question) =>
     answersOf(state, question).map((answer) => {
@@ -34,7 +40,7 @@ export function csvOf(call: Caller, poll: Poll): string {
       ];
     }),
   );
-  return CsvEncoder.encode([['Question', 'Answer', 'Votes', 'Voters'], ...rows], FORMAT);
+  return CsvEncoder.encode([HEADINGS[language], ...rows], FORMAT);
 }
 
 /** Whole days are the same everywhere. Times go by the server's clock and say so, as its reader's may differ. */
