@@ -96,6 +96,15 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
     await says(page, text);
   }
 
+  const furtherInformation = page.getByRole('heading', { name: 'Additional information' });
+  await expect(furtherInformation).toBeVisible();
+  await open(page, 'Privacy');
+  for (const membership of server.state.membershipsByUser.get(stored().id))
+    server.state.memberships.update(membership, { attributes: {} });
+  await open(page, 'Profile');
+  await expect(page.getByRole('heading', { name: 'Status' })).toBeVisible();
+  await expect(furtherInformation).toBeHidden();
+
   await open(page, 'Account password');
   await fill(page, 'Current account password', mara.password);
   await expect(page.getByRole('button', { name: 'Change account password' })).toBeDisabled();
