@@ -24,6 +24,16 @@ async function colleague(server: RunningServer, firstName: string): Promise<Clie
   return Client.signIn(server, email, lene.password);
 }
 
+/** An hour for the control room. */
+function hourFrom(time: dayjs.Dayjs, server: RunningServer) {
+  const { id, company_id } = channel(server, 'control-room');
+  const start = time.unix();
+  return {
+    ...{ type: 'channel', company_id, invite_user_ids: '[]', invite_channel_ids: `[${id}]` },
+    ...{ start, end: start + 3600, allday: '0', no_notification: '0', repeat: 'none', created_dst: false },
+  };
+}
+
 async function openPanel(page: Page): Promise<void> {
   await signIn(page);
   await bell(page).click();
@@ -70,13 +80,8 @@ test("the card of a channel's event follows its new name, and is counted only un
   server,
 }) => {
   await signIn(page, mara);
-  const { id, company_id } = channel(server, 'control-room');
   const creator = await colleague(server, 'Lene');
-  const start = dayjs().add(1, 'day').startOf('day').hour(14).unix();
-  const event = {
-    ...{ type: 'channel', company_id, invite_user_ids: '[]', invite_channel_ids: `[${id}]` },
-    ...{ start, end: start + 3600, allday: '0', no_notification: '0', repeat: 'none', created_dst: false },
-  };
+  const event = hourFrom(dayjs().add(1, 'day').startOf('day').hour(14), server);
   const { id: event_id } = (await creator.call('/events/create', { ...event, name: 'Review' })).payload.event;
   await bell(page).click();
   await expect(card(page, 'Appointment')).toContainText('Tomorrow | 14:00Lene Marwick invited you');
@@ -250,16 +255,20 @@ test.describe('on a phone', () => {
     await expect(page.locator('app-settings-nav')).toBeHidden();
   });
 
-  test('the card of an appointment shows its day, not the list of calendars', async ({ page, server }) => {
-    const { state } = server;
-    const event = state.events.find(({ type }) => type === 'channel')!;
-    const { id: userId } = state.users.find(({ email }) => email === lene.email)!;
-    addNotification(state, userId, 'event_invite', event.id);
-    await signIn(page);
+  test('the card of an appointment shows it in its day, not the list of calendars', async ({
+    page,
+    server,
+  }) => {
+    const creator = await colleague(server, 'Lene');
+    await creator.call('/events/create', {
+      ...hourFrom(dayjs('2021-05-12T22:00'), server),
+      name: 'Night shift',
+    });
+    await signIn(page, mara);
     await page.getByRole('button', { name: 'Sidebar' }).tap();
     await bell(page).tap();
-    await card(page, 'Appointment').first().getByRole('button', { name: 'Show' }).tap();
-    await expect(page.getByRole('main').getByText(event.name).first()).toBeVisible();
+    await card(page, 'Appointment').getByRole('button', { name: 'Show' }).tap();
+    await expect(page.getByRole('main').getByRole('button', { name: 'Night shift' })).toBeInViewport();
   });
 });
 

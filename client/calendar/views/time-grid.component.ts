@@ -1,5 +1,6 @@
 import {
   afterNextRender,
+  afterRenderEffect,
   ChangeDetectionStrategy,
   Component,
   computed,
@@ -69,6 +70,20 @@ export class TimeGridComponent {
     afterNextRender(() => {
       const rem = parseFloat(getComputedStyle(document.documentElement).fontSize);
       element.scrollTop = Math.floor(this.firstSlot() * SLOT_HIGHT_VALUE * rem);
+    });
+    // A day with nothing but a night shift must not look empty. Once for each day: then the user's scrolling counts.
+    let settledDays = '';
+    afterRenderEffect(() => {
+      const days = this.columns().map(({ label }) => label);
+      const blocks = [...element.querySelectorAll('.block')];
+      if (!blocks.length || settledDays === days.join()) return;
+      settledDays = days.join();
+      const { top, bottom } = element.getBoundingClientRect();
+      const isInSight = (block: Element) => {
+        const place = block.getBoundingClientRect();
+        return place.bottom > top && place.top < bottom;
+      };
+      if (!blocks.some(isInSight)) blocks[0].scrollIntoView();
     });
   }
 }
