@@ -129,7 +129,7 @@ async function* membersOf(
 ): AsyncGenerator<Member> {
   const taken = new Set<string>();
   const pathOf = ({ id, name }: { id: number; name: string }) => {
-    let safe = name.replace(/[/\\:]|^\.+$/g, '_');
+    let safe = name.replace(/[/\\:*?"<>|]|^\.+$/g, '_');
     while (taken.has(safe.toLowerCase())) safe = `${id} ${safe}`;
     taken.add(safe.toLowerCase());
     return prefix + safe;

@@ -107,7 +107,12 @@ it('closes the file that it was reading when the download of an archive is broke
 
 it("serves a folder as an archive, until one of the creator's organisations forbids links", async () => {
   const { url } = await create({ folder_id: state.folders.find(({ name }) => name === 'Projects')!.id });
-  assert.match(await (await fetch(url)).text(), /^PK.*Control room\/Cabling\/Desk plan\.png/s);
+  // Windows unpacks no file with such a name.
+  state.files.update(
+    own.find(({ name }) => name === 'Desk plan.png')!,
+    { name: 'Desk "plan"?.png' },
+  );
+  assert.match(await (await fetch(url)).text(), /^PK.*Control room\/Cabling\/Desk _plan__\.png/s);
   const [company] = state.companies.all();
   state.companies.update(company, { settings: { ...company.settings, share_links: false } });
   assert.equal(await statusOf(url), 404);
