@@ -34,7 +34,7 @@ export class StorageUploads {
     if (chat?.type === ChatTypeEnum.Channel && chat.channelType === ChannelTypeEnum.Encrypted)
       return this.sendAsMessages(all, chat);
     const empty = all.filter(({ size }) => !size);
-    if (all.length > MAX_FILES) return this.warn('dashboard.cloud.maxFiles.description2', empty);
+    if (all.length > MAX_FILES) return this.warn('dashboard.cloud.maxFiles.description2');
     const files = all.filter(({ size }) => size);
     const refusal = files.length ? await this.addToQueue(files, chat) : null;
     if (refusal) this.warn(refusal);

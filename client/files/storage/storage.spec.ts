@@ -124,7 +124,11 @@ describe('the file storage', () => {
     const deviceEncrypted = channel({ channelType: ChannelTypeEnum.Encrypted });
     await uploads.uploadFiles(picked, deviceEncrypted);
     expect(TestBed.inject(PendingUploadsService).take(deviceEncrypted)).toEqual(picked);
-    await uploads.uploadFiles(Array(101).fill(picked[0]), channel({ key: 'good' }));
+    await uploads.uploadFiles(
+      [...Array(100).fill(picked[0]), new File([], 'empty')],
+      channel({ key: 'good' }),
+    );
+    expect(open.mock.lastCall?.[1]).toEqual({ text: 'dashboard.cloud.maxFiles.description2', files: [] });
     expect(queue.addFiles).not.toHaveBeenCalled();
 
     await uploads.uploadFiles(picked, channel({ key: 'good' }));
