@@ -73,6 +73,18 @@ test('folders are created, renamed and searched by keyboard, and a refusal keeps
   await expect(row(page, 'Cutover checklist.pdf')).toBeVisible();
   await page.getByRole('searchbox').fill("a colleague's file");
   await expect(page.getByText('What others sent is in the information of its chat')).toBeVisible();
+
+  // Whatever is added there becomes one of the user's own files, and shows.
+  await page.getByRole('searchbox').fill('');
+  await expect(row(page, 'Cutover checklist.pdf')).toBeVisible();
+  await upload(page, { 'Offer.txt': 'text' });
+  await expect(row(page, 'Offer.txt')).toBeVisible();
+  await page.getByRole('tab', { name: 'Chat files' }).press('Enter');
+  await expect(row(page, 'Offer.txt')).toBeHidden();
+  await button(page, 'Add').press('Enter');
+  await page.getByRole('menuitem', { name: 'Create folder' }).press('Enter');
+  await enterName('Offers');
+  await expect(row(page, 'Offers')).toBeVisible();
 });
 
 test('exactly the listed items are zipped, moved and deleted, and what is refused stays', async ({

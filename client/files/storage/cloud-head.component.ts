@@ -79,6 +79,8 @@ export class CloudHeadComponent {
     const files = [...(field.files ?? [])];
     // Otherwise choosing the same files again would not count as a change.
     field.value = '';
-    if (files.length) void this.uploads.uploadFiles(files, this.chat());
+    if (!files.length) return;
+    this.storage.showOwnFiles();
+    void this.uploads.uploadFiles(files, this.chat());
   }
 }

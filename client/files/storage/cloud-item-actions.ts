@@ -65,7 +65,9 @@ export class CloudItemActions {
       () => import('../dialogs/create-folder-modal.component').then((m) => m.CreateFolderModalComponent),
       { space: this.storage.space, parentId: this.storage.getFolderId() },
     );
-    if (folder) this.storage.reportChange(folder, FileChangeAction.Created);
+    if (!folder) return;
+    this.storage.showOwnFiles();
+    this.storage.reportChange(folder, FileChangeAction.Created);
   }
 
   async rename(selectedItem: StorageItem): Promise<void> {

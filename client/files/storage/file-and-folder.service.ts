@@ -131,6 +131,11 @@ export class FileAndFolderService {
     if (this.getFolderId()) this.changeFolder(0);
   }
 
+  /** What is added while the list of chat files is open goes to the user's own files, and should be seen there. */
+  showOwnFiles(): void {
+    this.setActiveTab(CloudTabsEnum.Personal);
+  }
+
   /** With the folder at hand, the trail shows it at once. */
   changeFolder(folderId: number, folder?: CloudFolder): void {
     this.cancelSearch();
