@@ -2,6 +2,7 @@ import { tellMessagesChanged } from '../chats/events';
 import { readersOf } from '../chats/access';
 import { chatAt, type ChatPlace } from '../chats/tables';
 import type { Call } from '../kernel/path';
+import { itemKey } from '../shares/tables';
 import { tellFile, tellFileLeft } from './events';
 import type { FileRecord } from './tables';
 
@@ -12,10 +13,12 @@ const GONE = 0;
 
 /**
  * Deletes a file where it lies. Another chat that it was sent to keeps it: it then lies there, and belongs to whoever
- * sent it.
+ * sent it. Its public link ends in either case.
  */
 export function deleteFile(teller: Teller, file: Readonly<FileRecord>): void {
   const { state } = teller;
+  const link = state.shareLinksByItem.first(itemKey({ file_id: file.id, folder_id: null }));
+  if (link) state.shareLinks.delete(link.id);
   const kept = state.messages.find(({ chat, file_ids }) => chat !== file.space && file_ids.includes(file.id));
   if (kept) return leaveTo(teller, file, kept.chat, kept.sender_id);
   for (const { id } of state.fileKeysByFile.get(file.id)) state.fileKeys.delete(id);

@@ -33,6 +33,18 @@ it('serves an active link as a download, and no other', async () => {
   }
 });
 
+it('ends the link of a deleted file, though a chat that it was sent to keeps it', async () => {
+  const file = own.find(({ name }) => name === 'Fault alarm.wav')!;
+  const { id: channel_id } = state.channels.find(({ name }) => name === 'canteen')!;
+  const message = { encrypted: false, type: 'text', files: `[${file.id}]`, url: '[]' };
+  await lene.call('/message/send', { target: 'channel', channel_id, ...message });
+  const { url } = await create({ file_id: file.id });
+  assert.equal(await statusOf(url), 200);
+  await lene.call('/file/delete', { file_id: file.id });
+  assert.ok(state.files.get(file.id));
+  assert.equal(await statusOf(url), 404);
+});
+
 it('serves a protected link only after its password', async () => {
   const share = await create({ file_id, password: ' open sesame' });
   assert.doesNotMatch(JSON.stringify(share), /hash/);
