@@ -147,6 +147,7 @@ test('a channel event can be filtered, and its line in the chat leads to its day
   await signIn(page);
   await show(page, 'daily/2021-5-12');
   await startEvent(page, 'Tasting');
+  await page.getByRole('combobox', { name: /^From/ }).fill('5/12/2021, 22:00');
   await select(page, 'Event type', 'Channel');
   await invite(page, 'canteen');
   await submit(page, 'Create');
@@ -159,7 +160,7 @@ test('a channel event can be filtered, and its line in the chat leads to its day
   await expect(page).toHaveURL(/daily\/2021-05-12$/);
   await expect(page.getByRole('checkbox', { name: 'canteen' })).not.toBeChecked();
   await page.getByRole('checkbox', { name: 'canteen' }).check();
-  await expect(entries(page, 'Tasting')).toBeVisible();
+  await expect(entries(page, 'Tasting')).toBeInViewport();
 
   // Whoever goes on to another page while the calendar is searched for conflicts still gets the event.
   await startEvent(page, 'Clearing up');

@@ -67,9 +67,21 @@ export class TimeGridComponent {
 
   constructor() {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    const rem = () => parseFloat(getComputedStyle(document.documentElement).fontSize);
     afterNextRender(() => {
-      const rem = parseFloat(getComputedStyle(document.documentElement).fontSize);
-      element.scrollTop = Math.floor(this.firstSlot() * SLOT_HIGHT_VALUE * rem);
+      element.scrollTop = Math.floor(this.firstSlot() * SLOT_HIGHT_VALUE * rem());
+    });
+    let seen: string | undefined;
+    // An evening's only event lies below the screen of a phone: whoever came to see it would find an empty day.
+    afterRenderEffect(() => {
+      const { label } = this.columns()[0];
+      const blocks = this.columns().flatMap((column) => column.blocks);
+      if (!blocks.length || label === seen) return;
+      seen = label;
+      const first = element.scrollTop / rem();
+      const last = first + element.clientHeight / rem() - SLOT_HIGHT_VALUE;
+      if (!blocks.some(({ top, height }) => top + height > first && top <= last))
+        element.scrollTop = (Math.min(...blocks.map(({ top }) => top)) - SLOT_HIGHT_VALUE) * rem();
     });
     // A day with nothing but a night shift must not look empty. Once for each day: then the user's scrolling counts.
     let settledDays = '';
