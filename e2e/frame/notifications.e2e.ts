@@ -236,20 +236,21 @@ test.describe('on a phone', () => {
     await expect(page.locator('app-notification-center')).toBeHidden();
   });
 
-  test('a card that leads into the settings shows the page, not the list of pages', async ({
-    page,
-    server,
-  }) => {
+  test('a card shows the page that it leads to, not the list beside it', async ({ page, server }) => {
     const { state } = server;
     const { id: userId } = state.users.find(({ email }) => email === lene.email)!;
     const membership = state.membershipsByUser.first(userId)!;
     const expiry = Date.UTC(2099, 5, 15, 12) / 1000;
     state.memberships.update(membership, { membership_expiry: expiry, expiry_notice: { expiry, time: 0 } });
     addNotification(state, userId, 'membership_expires', membership.id);
+    addNotification(state, userId, 'event_invite', state.events.find(({ type }) => type === 'channel')!.id);
     await signIn(page);
     await page.getByRole('link', { name: 'control-room' }).tap();
     await swipe(page.locator('app-chat-message').last(), 350, 50);
     await bell(page).tap();
+    await card(page, 'Appointment').getByRole('button', { name: 'Show' }).tap();
+    await expect(page.locator('app-daily-view')).toBeVisible();
+    await swipe(page.locator('app-daily-view'), 350, 50);
     await page.getByRole('button', { name: 'Manage account' }).tap();
     await expect(page.locator('app-companies-overview')).toBeVisible();
     await expect(page.locator('app-settings-nav')).toBeHidden();
