@@ -164,7 +164,12 @@ test('a channel event can be filtered, and its line in the chat leads to its day
 
   // Whoever goes on to another page while the calendar is searched for conflicts still gets the event.
   await startEvent(page, 'Clearing up');
-  await page.getByRole('combobox', { name: /^From/ }).fill('5/13/2021, 15:00');
+  const start = page.getByRole('combobox', { name: /^From/ });
+  // An hour later, it still lasts an hour.
+  await start.fill('5/12/2021, 13:00');
+  await start.press('Tab');
+  await expect(page.getByRole('combobox', { name: /^To/ })).toHaveValue('05/12/2021, 14:00');
+  await start.fill('5/13/2021, 15:00');
   const asked = new Promise<() => Promise<void>>((resolve) => {
     void page.route('**/events/list', (route) => resolve(() => route.continue()), { times: 1 });
   });

@@ -198,14 +198,15 @@ export class EventFormComponent {
     });
   }
 
-  /** A start beyond the end carries the end along; an end before the start is refused. */
+  /** A start that reaches the end carries the end along; an end before the start is refused. */
   protected validateDates(field: 'startDateTime' | 'endDateTime', date: Date | null): void {
     if (!date) return;
     const entered: EventFormValue = { ...this.value(), [field]: date };
     const { allDay, startDateTime, endDateTime } = entered;
     const start = allDay ? startOfDay(startDateTime) : startDateTime;
     let end = allDay ? lastMinuteOfDay(endDateTime) : endDateTime;
-    if (end < start) {
+    const isReached = end.getTime() === start.getTime() && end > this.value().startDateTime;
+    if (end < start || isReached) {
       end = endAfter(start, this.dateDiff(), allDay);
       this.dateModal.set(field === 'endDateTime');
     }
