@@ -138,6 +138,18 @@ test('a code from "Invite users" is listed and can be deleted', async ({ page, s
   await button(page, 'Delete key').click();
   await expect(card).toHaveCount(0);
   expect(server.state.registerLinks.get(link.id)).toBeUndefined();
+
+  // Who is asked to check whether there is a new one finds it.
+  const cards = page.getByRole('article');
+  const count = await cards.count();
+  await button(page, 'New Key').click();
+  await page.getByRole('searchbox', { name: 'Search roles' }).fill('MEM');
+  await page.getByRole('option', { name: 'Member' }).click();
+  server.faults.next('/users/create_register_link', 'lost answer');
+  await create.click();
+  await expect(page.getByRole('alert')).toContainText('The server did not answer');
+  await press(page, 'Close dialog');
+  await expect(cards).toHaveCount(count + 1);
 });
 
 test('who may not invite gets neither the button nor the page', async ({ page }) => {

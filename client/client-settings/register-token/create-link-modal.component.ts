@@ -111,12 +111,13 @@ export class CreateLinkModalComponent {
     );
     if (this.lifetime.destroyed) return;
     this.isSending.set(false);
+    // Without an answer the list tells whether there is a new key.
+    this.onCreateLink.emit();
     if (link instanceof ApiError)
       return this.error.set(
         link.isUnanswered ? NO_ANSWER : 'dashboard.chats.chatList.createLinkModal.failed',
       );
     this.generatedToken.set(link.key);
-    this.onCreateLink.emit();
   }
 
   private period(hours: number, count: number, unit: string): Option<number> {
