@@ -58,6 +58,7 @@ test('a folder counts as synced only once it is registered, and until its remova
     setSyncFolder: register,
   });
   await openStorage(page);
+  await page.getByRole('tab', { name: 'Chat files' }).press('Enter');
   await button(page, 'Add').press('Enter');
   await page.getByRole('menuitem', { name: 'Create sync folder' }).press('Enter');
   await expect(button(page, 'Create Sync')).toBeDisabled();

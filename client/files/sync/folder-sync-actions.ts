@@ -54,7 +54,9 @@ export class FolderSyncActions {
       () => import('./cloud-folder-sync.component').then((m) => m.CloudFolderSyncComponent),
       { referenceItem, type: this.storage.folderType, typeId: this.storage.folderTypeId },
     );
-    if (isBound && !referenceItem) this.storage.changeFolder(0);
+    if (!isBound || referenceItem) return;
+    this.storage.showOwnFiles();
+    this.storage.changeFolder(0);
   }
 
   async removeSync(folder: CloudFolder): Promise<void> {
