@@ -13,6 +13,9 @@ import { type CalendarDate, isWeekend, occurrenceKey } from '../calendar-dates';
 import { EventEntryDirective } from './event-entry.directive';
 import { layOutDay, SLOT_HIGHT_VALUE } from './slot-layout';
 
+/** An event of which less is in sight could be any line. */
+const NAME_HEIGHT_PX = 20;
+
 /** The hours of one day or of several side by side, with the timed events as blocks. */
 @Component({
   selector: 'app-time-grid',
@@ -67,21 +70,9 @@ export class TimeGridComponent {
 
   constructor() {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    const rem = () => parseFloat(getComputedStyle(document.documentElement).fontSize);
     afterNextRender(() => {
-      element.scrollTop = Math.floor(this.firstSlot() * SLOT_HIGHT_VALUE * rem());
-    });
-    let seen: string | undefined;
-    // An evening's only event lies below the screen of a phone: whoever came to see it would find an empty day.
-    afterRenderEffect(() => {
-      const { label } = this.columns()[0];
-      const blocks = this.columns().flatMap((column) => column.blocks);
-      if (!blocks.length || label === seen) return;
-      seen = label;
-      const first = element.scrollTop / rem();
-      const last = first + element.clientHeight / rem() - SLOT_HIGHT_VALUE;
-      if (!blocks.some(({ top, height }) => top + height > first && top <= last))
-        element.scrollTop = (Math.min(...blocks.map(({ top }) => top)) - SLOT_HIGHT_VALUE) * rem();
+      const rem = parseFloat(getComputedStyle(document.documentElement).fontSize);
+      element.scrollTop = Math.floor(this.firstSlot() * SLOT_HIGHT_VALUE * rem);
     });
     // A day with nothing but a night shift must not look empty. Once for each day: then the user's scrolling counts.
     let settledDays = '';
@@ -93,7 +84,7 @@ export class TimeGridComponent {
       const { top, bottom } = element.getBoundingClientRect();
       const isInSight = (block: Element) => {
         const place = block.getBoundingClientRect();
-        return place.bottom > top && place.top < bottom;
+        return place.bottom > top && place.top + NAME_HEIGHT_PX < bottom;
       };
       if (!blocks.some(isInSight)) blocks[0].scrollIntoView();
     });
