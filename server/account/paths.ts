@@ -6,6 +6,8 @@ import { askForAddress } from '../auth/addresses';
 import { refuse } from '../kernel/refusal';
 import { endAllSessions, replacePassword } from '../auth/end-logins';
 import { hashNewPassword } from '../auth/passwords';
+import { deleteFile } from '../files/delete-file';
+import { spaceOf } from '../files/tables';
 import { drawRandomPattern } from '../pictures/pattern';
 import { deletePicture, storeDrawing, storePicture } from '../pictures/pictures';
 import { announceArrival, announcePresence } from '../people/presence';
@@ -151,6 +153,10 @@ path('/account/delete', {}, (call) => {
   // The public keys stay: others check with them what they signed.
   for (const pair of state.keyPairsByUser.get(user.id)) state.keyPairs.update(pair, { private_key: '' });
   state.masterKeys.delete(user.id);
+  // What was sent to others stays with them, as after any other departure.
+  const space = spaceOf('personal', user.id);
+  for (const file of state.filesBySpace.get(space)) deleteFile(call, file);
+  for (const { id } of state.foldersBySpace.get(space)) state.folders.delete(id);
   deletePicture(state, user.image);
   state.users.update(user, { deleted: unixNow(), image: '', status: null, totp: null });
   return { success: true };

@@ -4,6 +4,7 @@ import { memberOf, placeOfChat } from '../chats/tables';
 import { demoAccounts } from '../demo/demo';
 import { startServer } from '../start';
 import { Client, silent } from '../testing';
+import { spaceOf } from './tables';
 
 const server = await startServer({ log: silent });
 after(() => server.close());
@@ -123,4 +124,22 @@ it('keeps members who may not write out of the storage of a channel', async () =
   state.chatMembers.update(memberOf(state, placeOfChat(channel), mara.user.id)!, { manager: false });
   const form = { folder_name: 'Mine', parent_id: 0, type: 'channel', type_id: channel.id };
   assert.equal(await refusal(mara.call('/folder/create', form)), 'no_permission');
+});
+
+it('deletes what somebody has stored with their account, but for what they have sent', async () => {
+  const { id: channel_id } = state.channels.find(({ name }) => name === 'canteen')!;
+  const space = spaceOf('personal', mara.user.id);
+  const { id: _id, ...sample } = state.files.find(({ name }) => name === 'Fault alarm.wav')!;
+  const { id } = state.files.add({ ...sample, space, folder_id: 0, owner_id: mara.user.id });
+  const message = { encrypted: false, type: 'text', files: `[${id}]`, url: '[]' };
+  await mara.call('/message/send', { target: 'channel', channel_id, ...message });
+  assert.ok(state.filesBySpace.get(space).length > 1 && state.foldersBySpace.get(space).length);
+  for (const company of state.companies.all())
+    state.companies.update(company, {
+      manager_id: lene.user.id,
+      settings: { ...company.settings, self_deletion: true },
+    });
+  assert.equal((await mara.call('/account/delete')).payload.success, true);
+  assert.deepEqual([state.filesBySpace.get(space), state.foldersBySpace.get(space)], [[], []]);
+  assert.equal(state.files.get(id)?.space, `channel/${channel_id}`);
 });
