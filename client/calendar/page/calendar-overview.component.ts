@@ -130,10 +130,6 @@ export class CalendarOverviewComponent {
       const range = this.range();
       untracked(() => this.loaded.load(range));
     });
-    // An address with a day, as from a notification, asks for that day: a narrow window would show the sidebar.
-    effect(() => {
-      if (this.viewDate()) this.panes.setShowCalendarSidebar(false);
-    });
     const router = inject(Router);
     const company = this.store.selectSignal(selectActiveCompany);
     effect(() => {
