@@ -10,8 +10,8 @@ const yearFirstPattern = /^(\d{4})\s*[./-]\s*(\d{1,2})\s*[./-]\s*(\d{1,2})/;
 const timePattern = /^(\d{1,2})[:.](\d{1,2})\s*(am|pm)?$/i;
 
 /**
- * Writes dates as text and reads them back. What begins with a year, and what has dots, is read alike in every language:
- * with dots the day comes first. Else German has the day first and every other language the month.
+ * Writes dates as text and reads them back. What begins with a year is read alike in every language. Else the day comes
+ * first, except where the field itself shows the month first: there it needs dots for that.
  */
 export class TypedDateAdapter {
   constructor(
@@ -36,7 +36,8 @@ export class TypedDateAdapter {
     const [, first, separator, second, year, typedTime] =
       datePattern.exec(text.replace(yearFirstPattern, '$3.$2.$1')) ?? [];
     if (!year) return null;
-    const [day, month] = this.locale === 'de' || separator === '.' ? [first, second] : [second, first];
+    const hasMonthFirst = shortDatePattern(this.locale).startsWith('MM') && separator !== '.';
+    const [day, month] = hasMonthFirst ? [second, first] : [first, second];
     const date = new Date(+year < 100 ? 2000 + +year : +year, +month - 1, +day);
     // A day that its month does not have would otherwise become one of another month.
     if (date.getMonth() !== +month - 1 || date.getDate() !== +day) return null;
