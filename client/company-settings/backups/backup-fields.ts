@@ -22,19 +22,19 @@ const protocols = ['local_dir', 'ftp', 'sftp', 'ftps', 'nfs', 'smb'].map((value,
 
 const LINES = [
   ['description', 'description', {}],
-  ['cronMinute', 'minute', { required: true, isShort: true }],
-  ['cronHour', 'hour', { required: true, isShort: true }],
-  ['cronDayOfMonth', 'day', { required: true, isShort: true }],
-  ['cronMonth', 'month', { required: true, isShort: true }],
-  ['cronDayOfWeek', 'weekDay', { required: true, isShort: true }],
+  ['cronMinute', 'minute', { required: true, numeric: true, isShort: true }],
+  ['cronHour', 'hour', { required: true, numeric: true, isShort: true }],
+  ['cronDayOfMonth', 'day', { required: true, numeric: true, isShort: true }],
+  ['cronMonth', 'month', { required: true, numeric: true, isShort: true }],
+  ['cronDayOfWeek', 'weekDay', { required: true, numeric: true, isShort: true }],
   ['targetServer', 'server', { required: true }],
-  ['targetPort', 'port', {}],
+  ['targetPort', 'port', { numeric: true }],
   ['targetUsername', 'user', {}],
   ['targetPassword', 'password', { kind: 'password' }],
   ['targetDomain', 'domain', {}],
   ['target', 'target', { required: true }],
   ['filename', 'name', { required: true }],
-  ['keepMaxOldBackups', 'old', { required: true }],
+  ['keepMaxOldBackups', 'old', { required: true, numeric: true }],
 ] as const;
 
 const lines = LINES.map(([key, name, more]) => ({

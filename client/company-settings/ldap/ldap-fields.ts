@@ -17,7 +17,7 @@ export const tabs: readonly { title: string; fields: RecordField<LdapDraft>[] }[
         { value: 'ldaps://', text: `${T}.schema.options.2` },
       ] },
       { key: 'server', label: `${T}.server.label`, hint: `${T}.server.placeholder`, required: true },
-      { key: 'port', label: `${T}.port.label`, hint: `${T}.port.placeholder`, required: true },
+      { key: 'port', label: `${T}.port.label`, hint: `${T}.port.placeholder`, required: true, numeric: true },
       { key: 'type', label: `${T}.type.label`, required: true, options: [
         { value: 'ldap', text: `${T}.type.options.0` },
         { value: 'active-directory', text: `${T}.type.options.1` },

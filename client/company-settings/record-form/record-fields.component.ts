@@ -22,6 +22,7 @@ export interface RecordField<T> {
   /** Starts a new group of fields. */
   heading?: string;
   required?: boolean;
+  numeric?: boolean;
   /** Shares its row with other such fields. */
   isShort?: boolean;
 }

@@ -68,6 +68,7 @@ import { todaysSpan } from './survey-form';
         }
         <h3>{{ 'dashboard.surveys.surveyCreate.optionSettings' | translate }}</h3>
         <app-label-input
+          numeric
           [label]="'dashboard.surveys.surveyCreate.limit' | translate"
           [(ngModel)]="fields.limit"
           (enter)="save()"

@@ -3,6 +3,7 @@ import { TestBed } from '@angular/core/testing';
 import { FormControl, ReactiveFormsModule } from '@angular/forms';
 import { provideRouter } from '@angular/router';
 import { provideTranslateService } from '@ngx-translate/core';
+import { userEvent } from 'vitest/browser';
 
 import { BrowserSupportService } from '@core/services/browser-support.service';
 
@@ -45,6 +46,21 @@ it('takes no Enter that was pressed before the field had the focus', async () =>
   send('keyup');
   expect(enter).toHaveBeenCalledOnce();
 });
+
+it.each([{ type: 'number' }, { numeric: true }])(
+  'takes Arabic and Persian digits for a number: %o',
+  async (inputs) => {
+    const fixture = TestBed.createComponent(LabelInputComponent);
+    for (const [name, value] of Object.entries(inputs)) fixture.componentRef.setInput(name, value);
+    const report = vi.fn();
+    fixture.componentInstance.registerOnChange(report);
+    await fixture.whenStable();
+    const field: HTMLInputElement = fixture.nativeElement.querySelector('input');
+    field.focus();
+    for (const typed of ['٣', '۵', '0']) await userEvent.keyboard(typed);
+    expect([field.value, report.mock.lastCall]).toEqual(['350', ['350']]);
+  },
+);
 
 it('sends a form once until its button shows whether it works, and while it does', async () => {
   @Component({

@@ -15,6 +15,7 @@ import {
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconComponent } from '../icon/icon.component';
+import { withLatinDigits } from '../text/latin-digits';
 import { afterPress } from './after-press';
 import { FormControlBase, provideFormControl } from './form-control';
 
@@ -47,6 +48,8 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   readonly id = input<string | null>();
   readonly name = input<string | null>();
   readonly maxLength = input<number | null>();
+  /** Holds a number although its type is another: the host tells what is wrong with it, which a browser would hide. */
+  readonly numeric = input(false, { transform: booleanAttribute });
   /** False marks the field as wrong. Null and true look alike. */
   readonly valid = input<boolean | null>();
   /** Tells screen readers. In a form, Angular's validator of the same name does the checking. */
@@ -103,6 +106,15 @@ export class LabelInputComponent extends FormControlBase<string | null> {
 
   override setDisabledState(isDisabled: boolean): void {
     this.disabled.set(isDisabled);
+  }
+
+  /** Browsers keep other digits out of a number, or hand them on as they are. */
+  protected takeDigits(event: InputEvent): void {
+    if (!event.data || !(this.numeric() || this.type() === 'number')) return;
+    const text = withLatinDigits(event.data);
+    if (text === event.data) return;
+    event.preventDefault();
+    document.execCommand('insertText', false, text);
   }
 
   protected edit(value: string): void {
