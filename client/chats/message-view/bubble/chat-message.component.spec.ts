@@ -129,7 +129,7 @@ describe('ChatMessageComponent', () => {
     expect(shown.textContent).toBe(words.replace('👍', ''));
   });
 
-  it.each(['مرحبا يا صديقي\nHello', 'Hello my friend\nمرحبا', 'Hello\nfriend', 'مرحبا'])(
+  it.each(['مرحبا يا صديقي\nHello', 'Hello my friend\nمرحبا', 'Hello\nfriend', '1. مرحبا'])(
     'keeps the time clear of the words in %j',
     async (words) => {
       const { element } = await show(message({ text: words }));

@@ -83,8 +83,5 @@ export const wordsOf = (message: Message): string =>
     ? ''
     : (message.translated && message.translatedText) || message.text;
 
-const punctuation = /[~*+?!#,:;\-_()[\]='&%$§"`]/g;
-
-/** Whether a text begins in Arabic script, whatever marks lead it in. */
-export const startsRightToLeft = (text: string): boolean =>
-  /^[\u0600-\u06FF]/.test(text.trim().replace(punctuation, '').trim());
+/** Whether a text runs as Arabic does: its first letter decides, whatever marks and digits lead it in. */
+export const startsRightToLeft = (text: string): boolean => /^\P{L}*(?=\p{L})\p{Script=Arabic}/u.test(text);
