@@ -40,3 +40,29 @@ it('gives a noun the form that its number asks for', () => {
   const english = [0, 1, 2].map((count): unknown => translate.instant('votes', { count }));
   expect(english).toEqual(['0 votes', '1 vote', '2 votes']);
 });
+
+it('sets a value apart that runs against its text, but no address', () => {
+  TestBed.configureTestingModule({
+    providers: [provideTranslateService({ parser: provideTranslateParser(TextParser) })],
+  });
+  const translate = TestBed.inject(TranslateService);
+  translate.setTranslation('ar', { file: '{{count}}: حُذف {{name}}', by: 'عدّله {{first}} {{last}}' });
+  translate.setTranslation('en', { file: '{{name}} was deleted' });
+  const say = (language: string, key: string, values: object): unknown => {
+    translate.use(language);
+    return translate.instant(key, values);
+  };
+  expect([
+    say('ar', 'file', { count: 1, name: '2026 report (2).pdf' }),
+    say('ar', 'file', { count: 1, name: 'https://norrvik.example/a' }),
+    say('ar', 'by', { first: 'Lene', last: '{{first}}' }),
+    say('en', 'file', { name: 'تقرير (2).pdf' }),
+    say('en', 'file', { name: 'Report.pdf' }),
+  ]).toEqual([
+    '1: حُذف \u20682026 report (2).pdf\u2069',
+    '1: حُذف https://norrvik.example/a',
+    'عدّله \u2068Lene {{first}}\u2069',
+    '\u2068تقرير (2).pdf\u2069 was deleted',
+    'Report.pdf was deleted',
+  ]);
+});

@@ -38,12 +38,29 @@ const arabicNumbers = new Intl.PluralRules('ar');
 /** The places of the forms; all others take the first. */
 const NOUN_FORMS: Partial<Record<Intl.LDMLPluralRule, number>> = { few: 1, many: 2 };
 
+/** A place for a value, or several with nothing but a space between them, as for a first and a last name. */
+const PLACES = /\{\{[^{}]*\}\}(?: \{\{[^{}|]*\}\})*/g;
+const ARABIC = /\p{Script=Arabic}/u;
+const LATIN = /\p{Script=Latin}/u;
+
 /**
  * A noun follows the number before it: "{{vote|votes}}" is "vote" with a `count` of 1. Arabic has three forms:
  * "{{صوت|أصوات|صوتًا}}" is "أصوات" with 3, "صوتًا" with 11.
+ *
+ * A name or file in the other writing direction is set apart, or its digits and signs would change places.
  */
 @Injectable()
 export class TextParser extends TranslateDefaultParser {
+  protected override interpolateString(text: string, params?: InterpolationParameters): string {
+    if (!params) return text;
+    const foreign = ARABIC.test(text) ? LATIN : ARABIC;
+    return text.replace(PLACES, (places) => {
+      const value = super.interpolateString(places, params);
+      // Behind an address, the mark would become a part of it.
+      return foreign.test(value) && !value.includes('://') ? `\u2068${value}\u2069` : value;
+    });
+  }
+
   protected override getInterpolationReplacement(
     params: InterpolationParameters,
     key: string,

@@ -2,6 +2,7 @@ import { computed, Directive, inject, input } from '@angular/core';
 import { displayText } from '@base/text/display-text';
 
 import { escapeHtml } from '@base/text/escape-html';
+import { isolateNumbers } from '@base/text/isolate-numbers';
 
 import { LinkifyService } from './linkify.service';
 
@@ -12,6 +13,6 @@ export class LinkifyDirective {
   private readonly links = inject(LinkifyService);
 
   protected readonly html = computed(() =>
-    this.links.linkifyString(escapeHtml(displayText(this.appLinkify() ?? ''))),
+    isolateNumbers(this.links.linkifyString(escapeHtml(displayText(this.appLinkify() ?? '')))),
   );
 }

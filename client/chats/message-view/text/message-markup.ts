@@ -1,5 +1,6 @@
 import { countEmojis, isSingleEmoji, emojiCode, replaceEmojis } from '@base/text/emoji';
 import { escapeHtml } from '@base/text/escape-html';
+import { isolateNumbers } from '@base/text/isolate-numbers';
 import { linkifyString } from '@base/text/linkify';
 import { contains, searchable } from '@base/text/searching';
 
@@ -41,7 +42,8 @@ export function hitMarkup(text: string, term: string, loadAll: string): string {
   return withPictures(`${snippets.join(gap)} <b class="gs-sep">${escapeHtml(loadAll)}</b>`, false);
 }
 
-function withPictures(markup: string, isBig: boolean): string {
+function withPictures(given: string, isBig: boolean): string {
+  const markup = isolateNumbers(given);
   if (countEmojis(markup) > MAX_PICTURES) return markup;
   const picture = (emoji: string) =>
     `<img class="emoji-picture${isBig ? ' big' : ''}" alt="${emoji}" src="./assets/images/emoji/${emojiCode(emoji)}.svg">`;
