@@ -51,6 +51,25 @@ test('the panels describe a channel, follow the open chat and come back after a 
   await expect(page).toHaveURL(/\/chats$/);
 });
 
+test('a panel that lies over the chat gives it free', async ({ page }) => {
+  await page.setViewportSize({ width: 1000, height: 700 });
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  await row(page, '#control-room').click();
+  const ways = {
+    escape: () => page.keyboard.press('Escape'),
+    chat: () => page.getByRole('textbox', { name: 'Write to' }).click(),
+    otherChat: () => row(page, '#canteen').click(),
+    reload: () => page.reload(),
+  };
+  for (const leave of Object.values(ways)) {
+    await press(page, 'Chat information');
+    await expect(panel(page).getByRole('button', { name: 'Back' })).toBeFocused();
+    await leave();
+    await expect(page.getByRole('textbox', { name: 'Write to' })).toBeVisible();
+    await expect(panel(page).getByRole('button')).toHaveCount(0);
+  }
+});
+
 test('a manager promotes and removes a member, who loses the channel', async ({ page, otherPage }) => {
   await Promise.all([signIn(page), signIn(otherPage, mara)]);
   await row(page, '#control-room').click();

@@ -38,8 +38,6 @@ import { linkIsValid, mayBeFramed, webAddress } from './board-address';
 
 const TEXTS = 'dashboard.chats.sidebar.collaboard';
 const MOST_LINKS = 50;
-/** In such a window the panel would cover the board and its buttons. */
-const PANEL_FLOATS = '(max-width: 1200px)';
 const naturalOrder = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
 /** The side panel with a channel's links to whiteboards. It is created anew for each chat. */
@@ -128,7 +126,7 @@ export class ChatCollaboardComponent implements OnInit {
     const address = webAddress(board.link);
     if (mayBeFramed(board.link)) {
       this.channels.openCollaboard(board);
-      if (matchMedia(PANEL_FLOATS).matches) this.sidebar.setSidebar(null);
+      this.sidebar.uncoverChat();
     } else if (address) window.open(address, '_blank', 'noopener,noreferrer');
     else this.showToast(DialogMessageKind.error, `${TEXTS}.gdms.openCollaboard.failed`);
   }

@@ -30,6 +30,7 @@ import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { GoneChatsService } from '@messaging/data-load/gone-chats.service';
 import { ChannelMembershipChange } from '@messaging/events/channel-changes';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
+import { ChatMessagesSidebarService } from '@messaging/chats/chat-messages-sidebar.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
 import { type Observable, type Subscription, filter, firstValueFrom, from, map, switchMap } from 'rxjs';
@@ -72,6 +73,7 @@ export class ChatMessagesComponent {
   private readonly goneChats = inject(GoneChatsService);
   private readonly quotes = inject(QuotedMessagesService);
   private readonly panes = inject(ResponsiveWebAppService);
+  protected readonly sidebar = inject(ChatMessagesSidebarService);
   private readonly injector = inject(Injector);
 
   private readonly reference = toSignal(

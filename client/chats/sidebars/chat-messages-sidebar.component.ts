@@ -73,6 +73,7 @@ import { sidebarPanels } from './sidebar-panels';
     '[class.open]': 'panel()',
     '[class.slide-in-enter]': 'panel()',
     '(focusin)': 'rememberFocus($event)',
+    '(keydown.escape)': 'sidebar.uncoverChat()',
   },
 })
 export class ChatMessagesSidebarComponent {

@@ -1,6 +1,6 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable, computed, inject } from '@angular/core';
 import { NavigationEnd, Router } from '@angular/router';
-import { isNarrow } from '@core/services/current-window-width';
+import { currentWindowWidth, isNarrow } from '@core/services/current-window-width';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { SetActiveSidebarChatTypeAction, selectActiveSidebarType } from '@core/store/active-sidebar';
@@ -20,9 +20,13 @@ export enum ChatSidebarType {
   CollaboardList = 'collaboard-list',
 }
 
+/** Only a wide window has room for a panel beside the chat, as the style sheets of the panels say. */
+export const liesOverChat = computed(() => isNarrow() || currentWindowWidth() <= 1200);
+
 /**
  * Which panel is open beside the chat. A panel of the frame's right sidebar hides it for as long as that one is open;
- * choosing a panel here closes the frame's. In a narrow window it covers the chat, and closes when the user goes elsewhere.
+ * choosing a panel here closes the frame's. One that lies over the chat closes when the user goes to another chat, and
+ * in a narrow window, where it hides the whole chat, also when they go to a message.
  */
 @Injectable({ providedIn: 'root' })
 export class ChatMessagesSidebarService {
@@ -35,17 +39,20 @@ export class ChatMessagesSidebarService {
 
   constructor() {
     // Before it is first published.
-    if (isNarrow()) this.activeSidebar = null;
+    if (liesOverChat()) this.activeSidebar = null;
     this.store.select(selectActiveSidebarType).subscribe((type) => {
       this.globalActiveSidebar = type;
       this.publish();
     });
-    inject(Router)
-      .events.pipe(filter((event) => event instanceof NavigationEnd && isNarrow() && !!this.activeSidebar))
-      .subscribe(() => {
-        this.activeSidebar = null;
-        this.publish();
-      });
+    const router = inject(Router);
+    let [page] = router.url.split('?');
+    router.events.pipe(filter((event) => event instanceof NavigationEnd)).subscribe(() => {
+      const left = page;
+      [page] = router.url.split('?');
+      if (!this.activeSidebar || !liesOverChat() || (page === left && !isNarrow())) return;
+      this.activeSidebar = null;
+      this.publish();
+    });
   }
 
   /** Null closes the panel. */
@@ -54,6 +61,11 @@ export class ChatMessagesSidebarService {
     this.activeSidebar = type;
     this.store.dispatch(new SetActiveSidebarChatTypeAction(null));
     this.publish();
+  }
+
+  /** Closes a panel that lies over the chat. */
+  uncoverChat(): void {
+    if (liesOverChat() && this.activeSidebar$.value) this.setSidebar(null);
   }
 
   private publish(): void {
