@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { it } from 'node:test';
 import { putMember } from '../chats/membership';
+import { addChannel } from '../chats/new-channel';
+import type { ChannelRecord } from '../chats/tables';
 import { demoAccounts } from '../demo/demo';
 import { colleaguesOf } from '../people/presence';
 import { startServer } from '../start';
-import { Client, silent } from '../testing';
+import { Client, seedTwo, silent } from '../testing';
 
 it('refuses what the channel form does not offer', async (t) => {
   const server = await startServer({ log: silent });
@@ -142,4 +144,38 @@ it('tells managers when somebody who asked to join is gone, and whoever waits wh
   await lene.call('/channels/createInvite', { channel_id, users: JSON.stringify([{ id: invited }]) });
   await lene.call('/channels/delete', { channel_id });
   for (const id of [lene.user.id, asking, invited]) assert.ok(heard(id, 'channel_deleted'));
+});
+
+it('keeps no channel that all have left unless somebody can come in, who then manages it', async (t) => {
+  const server = await startServer({ log: silent, seed: seedTwo });
+  t.after(() => server.close());
+  const { state } = server;
+  const [ada, ben] = await Promise.all(['ada', 'ben'].map((name) => Client.signIn(server, name)));
+  const company_id = state.companies.all()[0].id;
+  const leave = async (channel: Partial<ChannelRecord>, isInvited = false) => {
+    const { id } = addChannel(state, { company_id, name: 'Left', type: 'closed', ...channel });
+    putMember(state, state.channels.get(id)!, ada.user.id, { manager: true });
+    if (isInvited)
+      await ada.call('/channels/createInvite', {
+        ...{ channel_id: id, users: JSON.stringify([{ id: ben.user.id }]) },
+      });
+    assert.equal((await ada.call('/channels/quit', { channel_id: id })).status.value, 'OK');
+    return id;
+  };
+  const isThere = (id: number) => state.channels.get(id) !== undefined;
+  const isManagedByBen = (id: number) => state.chatMembers.get(`channel/${id}/${ben.user.id}`)?.manager;
+  const invitation = (id: number) => ({ invite_id: state.invitesByChannel.first(id)!.id });
+
+  assert.ok(!isThere(await leave({})));
+  assert.ok(!isThere(await leave({ type: 'public', visible: false })));
+  const open = await leave({ type: 'public' });
+  await ben.call('/channels/join', { channel_id: open, password: '' });
+  assert.ok(isManagedByBen(open));
+  const accepted = await leave({}, true);
+  await ben.call('/channels/acceptInvite', invitation(accepted));
+  assert.ok(isManagedByBen(accepted));
+  const declined = await leave({}, true);
+  assert.ok(isThere(declined));
+  await ben.call('/channels/declineInvite', invitation(declined));
+  assert.ok(!isThere(declined));
 });

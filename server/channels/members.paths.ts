@@ -21,11 +21,19 @@ import {
 import { tellChannel, tellMembersChanged } from '../chats/events';
 import { hasKeys, readKeyEntries, withNewKey } from '../chats/keys';
 import { listChannelMembers, listed, listPeople } from '../chats/member-list';
-import { admit, dismiss } from '../chats/membership';
+import { admit, deleteAbandoned, dismiss } from '../chats/membership';
 import { addChatEvent } from '../chats/messages';
 import { isKeyLost } from '../chats/missing-keys';
 import { channelView, inviteView } from '../chats/views';
-import { memberId, memberIdsOf, memberOf, membersOf, touchChat, type ChannelRecord } from '../chats/tables';
+import {
+  isKeptByCompany,
+  memberId,
+  memberIdsOf,
+  memberOf,
+  membersOf,
+  touchChat,
+  type ChannelRecord,
+} from '../chats/tables';
 import { checkChatKey, noKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
 import { membershipOf } from '../company/tables';
@@ -85,9 +93,8 @@ path(
   },
 );
 
-function requireOpenMembership({ type, group_id }: Readonly<ChannelRecord>): void {
-  if (type === 'company' || group_id)
-    refuse('no_permission', 'The organisation chooses who is in this channel');
+function requireOpenMembership(channel: Readonly<ChannelRecord>): void {
+  if (isKeptByCompany(channel)) refuse('no_permission', 'The organisation chooses who is in this channel');
 }
 
 function requireInviter(call: Call, channelId: number): OwnChat<ChannelRecord> {
@@ -173,6 +180,7 @@ path('/channels/declineInvite', { invite_id: integer }, (call, { invite_id }) =>
   tellChannel(call, readersOf(call.state, channel), 'channel_members_left', channel, {
     users: [call.user.id],
   });
+  deleteAbandoned(call, channel);
   return { success: true };
 });
 

@@ -23,7 +23,7 @@ import { deleteExpired, messagesOf } from '../chats/messages';
 import { addChannel, requireFreeIdentifier, roomIdOf } from '../chats/new-channel';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
-import { managerIdsOf, memberOf, placeOfChat, type ChannelRecord } from '../chats/tables';
+import { isKeptByCompany, managerIdsOf, memberOf, placeOfChat, type ChannelRecord } from '../chats/tables';
 import { checkChatKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
 import { requirePermission } from '../company/access';
@@ -276,8 +276,7 @@ path('/channels/setImage', { channel_id: integer, imgBase64: picture }, (call, {
 
 path('/channels/delete', { channel_id: integer }, (call, { channel_id }) => {
   const { chat } = requireManager(call, channel_id);
-  if (chat.type === 'company' || chat.group_id)
-    refuse('no_permission', 'The organisation keeps this channel');
+  if (isKeptByCompany(chat)) refuse('no_permission', 'The organisation keeps this channel');
   deleteChannel(call, chat);
   return { success: true };
 });

@@ -1,5 +1,6 @@
 import type { Call } from '../kernel/path';
 import {
+  isKeptByCompany,
   managerIdsOf,
   memberId,
   memberIdsOf,
@@ -11,6 +12,7 @@ import {
   type ChatMemberRecord,
   type ChatRecord,
 } from './tables';
+import { deleteChannel } from '../channels/delete-channel';
 import { noKey } from '../keys/tables';
 import { addNotification, removeNotification } from '../notifications/tables';
 import { hasRunningPoll } from '../surveys/access';
@@ -74,12 +76,14 @@ export function admitAll(
   if (!users.length) return;
   const others = readersOf(state, channel);
   const isPolling = hasRunningPoll(state, channel);
+  // Whoever comes into a channel that all have left looks after it.
+  const heir = isKeptByCompany(channel) || memberIdsOf(state, place).length ? undefined : users[0];
   for (const userId of users) {
     if (state.chatMembers.get(memberId(place, userId))) {
       addNotification(state, userId, 'membership_granted', channel.id);
       settleRequest(state, channel);
     }
-    putMember(state, channel, userId, member);
+    putMember(state, channel, userId, userId === heir ? { ...member, manager: true } : member);
     for (const invite of state.invitesByRecipient.get(userId)) {
       if (invite.channel_id === channel.id) state.invites.update(invite, { status: 'accepted' });
     }
@@ -110,18 +114,28 @@ export function dismissAll(
 ): void {
   const { state } = teller;
   const gone = userIds.flatMap((id) => takeOut(teller, channel, id) ?? []);
-  if (!gone.length) return;
+  if (!gone.length) return deleteAbandoned(teller, channel);
   const users = gone.map(({ user_id }) => user_id);
   tellChannel(teller, users, 'channel_membership_lost', channel);
   tellChannel(teller, readersOf(state, channel), 'channel_members_left', channel, { users });
 
   // A channel without manager could never let anybody in again.
   const left = membersOf(state, placeOfChat(channel));
-  if (!gone.some(({ manager }) => manager) || !left.length || left.some(({ manager }) => manager)) return;
+  if (!left.length) return deleteAbandoned(teller, channel);
+  if (!gone.some(({ manager }) => manager) || left.some(({ manager }) => manager)) return;
   state.chatMembers.update(left[0], { manager: true });
   tellChannel(teller, readersOf(state, channel), 'channel_members_promoted', channel, {
     users: [left[0].user_id],
   });
+}
+
+/** Deletes a channel that all have left and nobody can come into: it would only hold its name. */
+export function deleteAbandoned(teller: Teller, channel: Readonly<ChannelRecord>): void {
+  const { type, visible, encrypted } = channel;
+  const isOpen = visible && !encrypted && (type === 'public' || type === 'password');
+  const isInvited = teller.state.invitesByChannel.count(channel.id) > 0;
+  if (isOpen || isInvited || isKeptByCompany(channel)) return;
+  if (!memberIdsOf(teller.state, placeOfChat(channel)).length) deleteChannel(teller, channel);
 }
 
 /** Returns the user's place in the channel, if they were a member. */

@@ -217,6 +217,10 @@ export function memberOf(
 export const membersOf = (state: State, place: ChatPlace): Readonly<ChatMemberRecord>[] =>
   state.chatMembersByChat.get(place).filter(({ confirmation }) => confirmation !== null);
 
+/** The organisation itself chooses who is in such a channel. */
+export const isKeptByCompany = ({ type, group_id }: Readonly<ChannelRecord>): boolean =>
+  type === 'company' || group_id !== null;
+
 export const requestsOf = (state: State, place: ChatPlace): Readonly<ChatMemberRecord>[] =>
   state.chatMembersByChat.get(place).filter(({ confirmation }) => confirmation === null);
 
