@@ -1,11 +1,13 @@
-import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { ChannelsService } from '@api/channels/channels.service';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import type { Chat } from '@core/models/chats/chat';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { IconComponent } from '@kit/icon/icon.component';
+import { injectDialogError } from '@kit/modal/dialog-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { ChatService } from '@messaging/chats/chat.service';
+import { firstValueFrom } from 'rxjs';
 
 /** Asks before a channel is left, or deleted for everybody. */
 @Component({
@@ -14,13 +16,13 @@ import { ChatService } from '@messaging/chats/chat.service';
   template: `
     <app-modal [width]="500" (close)="closed.emit()">
       <app-modal-head>{{
-        (way() === 'leave'
-          ? 'dashboard.chats.chatHead.leaveChannelModal.title'
-          : 'dashboard.chats.sidebar.chatInfo.deleteModal.title'
+        (deletes()
+          ? 'dashboard.chats.sidebar.chatInfo.deleteModal.title'
+          : 'dashboard.chats.chatHead.leaveChannelModal.title'
         ) | translate
       }}</app-modal-head>
       <app-modal-content>
-        @if (way() === 'leave') {
+        @if (!deletes()) {
           <p>
             {{ 'dashboard.chats.chatHead.leaveChannelModal.description.1' | translate
             }}<bdi
@@ -28,6 +30,9 @@ import { ChatService } from '@messaging/chats/chat.service';
             >{{ 'dashboard.chats.chatHead.leaveChannelModal.description.2' | translate }}
           </p>
         } @else {
+          @if (way() === 'leave') {
+            <p>{{ 'dashboard.chats.chatHead.leaveChannelModal.lastMember' | translate }}</p>
+          }
           <p>
             {{
               'dashboard.chats.sidebar.chatInfo.deleteModal.description'
@@ -38,9 +43,12 @@ import { ChatService } from '@messaging/chats/chat.service';
             <b>{{ 'dashboard.chats.sidebar.chatInfo.deleteModal.description2' | translate }}</b>
           </p>
         }
+        @if (error()) {
+          <p class="error" role="alert">{{ error() | translate }}</p>
+        }
       </app-modal-content>
       <app-modal-footer>
-        @if (way() === 'delete') {
+        @if (deletes()) {
           <app-button
             text="dashboard.chats.sidebar.chatInfo.deleteModal.cancelButton"
             buttonType="textButton"
@@ -50,14 +58,14 @@ import { ChatService } from '@messaging/chats/chat.service';
         <app-button
           class="danger"
           [text]="
-            way() === 'leave'
-              ? 'dashboard.chats.chatHead.leaveChannelModal.button'
-              : 'dashboard.chats.sidebar.chatInfo.deleteModal.okButton'
+            deletes()
+              ? 'dashboard.chats.sidebar.chatInfo.deleteModal.okButton'
+              : 'dashboard.chats.chatHead.leaveChannelModal.button'
           "
           buttonType="containedButton"
           [loading]="isRunning()"
           (clicked)="part()"
-          ><app-icon [icon]="way() === 'leave' ? 'signOut' : 'trash'"
+          ><app-icon [icon]="deletes() ? 'trash' : 'signOut'"
         /></app-button>
       </app-modal-footer>
     </app-modal>
@@ -65,6 +73,10 @@ import { ChatService } from '@messaging/chats/chat.service';
   styles: `
     app-modal-content {
       white-space: normal;
+    }
+
+    .error {
+      color: var(--danger);
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -75,22 +87,36 @@ export class PartFromChannelModalComponent {
   readonly closed = output<void>();
   private readonly channels = inject(ChannelsService);
   private readonly chats = inject(ChatService);
-  private readonly dialogs = inject(GlobalDialogMessageService);
   private readonly router = inject(Router);
 
   protected readonly isRunning = signal(false);
+  protected readonly error = injectDialogError();
+  /** Also when the last member leaves a channel into which nobody could come after them. */
+  protected readonly deletes = computed(() => {
+    const { userCount, pendingCount, visible, encrypted, membership } = this.chat();
+    const isOpen = visible && !encrypted && !this.chat().isEncryptedChannel();
+    return this.way() === 'delete' || (userCount <= 1 && !pendingCount && !isOpen && membership.mayManage);
+  });
 
-  protected part(): void {
+  protected async part(): Promise<void> {
     if (this.isRunning()) return;
     const chat = this.chat();
     this.isRunning.set(true);
-    this.channels[this.way()](chat.id).subscribe((result) => {
+    this.error.set('');
+    const result = await firstValueFrom(this.channels[this.deletes() ? 'delete' : 'leave'](chat.id));
+    // It may have been done without an answer, and a browser that asks again is refused.
+    if (result !== true && !(await this.isOut(chat))) {
       this.isRunning.set(false);
-      if (result !== true) return this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
-      const isOpen = this.chats.isActiveChat(chat);
-      this.chats.removeChat(chat);
-      if (isOpen) void this.router.navigateByUrl('/chats');
-      this.closed.emit();
-    });
+      return this.error.set(result.isUnanswered ? NO_ANSWER : 'globalError.RequestFailed.title');
+    }
+    const isOpen = this.chats.isActiveChat(chat);
+    this.chats.removeChat(chat);
+    if (isOpen) void this.router.navigateByUrl('/chats');
+    this.closed.emit();
+  }
+
+  private async isOut({ id }: Chat): Promise<boolean> {
+    const channel = await firstValueFrom(this.channels.infos(id));
+    return !(channel instanceof ApiError) && !channel?.membership.isMember;
   }
 }
