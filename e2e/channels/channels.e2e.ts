@@ -217,12 +217,17 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
 
   await signIn(otherPage, mara);
   const address = `#/chats/messages/channel/${channelNamed(server, 'budget').id}`;
-  await otherPage.evaluate((hash) => (location.hash = hash), address);
+  const open = () => otherPage.evaluate((hash) => (location.hash = hash), address);
+  await open();
   await press(otherPage, 'Request access');
+  await expect(otherPage.getByRole('button', { name: 'Request sent' })).toBeVisible();
+  await row(otherPage, 'control-room').click();
   await press(panel, 'Back');
   await panel.getByText('Membership requests').click();
   await panel.getByText('Mara').hover();
   await press(panel, 'Decline');
+  await expect(panel).toContainText('No further requests');
+  await open();
   await expect(otherPage.getByText('Your request for access was declined')).toBeVisible();
   await press(otherPage, 'Request access');
   await panel.getByText('Mara').hover();
@@ -230,4 +235,23 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
   await expect(panel).toContainText('No further requests');
   await row(otherPage, 'budget').click();
   await expect(otherPage.getByText('Figures for next year')).toBeVisible();
+});
+
+test('whoever leaves a closed channel as its last member is told that it is deleted', async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  await createClosedChannel(page, 'budget', 'Figures for next year');
+  await chooseFromMenu(page, 'budget', 'Leave Channel');
+  const dialog = page.getByRole('dialog');
+  await expect(dialog).toContainText('You are the last member.');
+  server.faults.next('/channels/delete', { refuse: 'operation_failed' });
+  await press(dialog, 'Delete channel');
+  await expect(dialog.getByRole('alert')).toHaveText('Request failed');
+  server.faults.next('/channels/delete', 'lost answer');
+  await press(dialog, 'Delete channel');
+  await expect(dialog).toHaveCount(0);
+  await expect(row(page, 'budget')).toHaveCount(0);
+  expect(channelNamed(server, 'budget')).toBeUndefined();
 });

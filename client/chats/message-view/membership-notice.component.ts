@@ -8,6 +8,7 @@ import { type Feedback, FeedbackService } from '@core/services/feedback.service'
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { AccessRequestsService } from '@messaging/chats/access-requests.service';
 import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { TranslateService } from '@ngx-translate/core';
@@ -27,6 +28,7 @@ export class MembershipNoticeComponent {
   private readonly channels = inject(ChannelsService);
   private readonly chats = inject(ChatService);
   private readonly chatActions = inject(ChatActionsService);
+  private readonly requests = inject(AccessRequestsService);
   private readonly feedback = inject(FeedbackService);
   private readonly translate = inject(TranslateService);
   private readonly router = inject(Router);
@@ -42,12 +44,10 @@ export class MembershipNoticeComponent {
   protected readonly isRequested = computed(
     () => this.chat().isEncryptedChannel() && !!this.chat().membership.joined,
   );
-  /** The user sees the answer; else the button alone would turn back. */
-  protected readonly isDeclined = linkedSignal({
-    source: () => ({ chat: this.identity(), isRequested: this.isRequested() }),
-    computation: (now, before?: { source: { chat: string; isRequested: boolean }; value: boolean }) =>
-      !now.isRequested && now.chat === before?.source.chat && (before.source.isRequested || before.value),
-  });
+  /** Stays until they ask again, as nothing else tells the answer. */
+  protected readonly isDeclined = computed(
+    () => !this.isRequested() && this.requests.isDeclined(this.chat()),
+  );
   protected readonly joinText = computed(() => {
     if (!this.chat().isEncryptedChannel()) return 'dashboard.chats.chat.joinChannel';
     return `dashboard.chats.chat.${this.isRequested() ? 'accessRequested' : 'requestAccess'}`;

@@ -66,6 +66,7 @@ export enum StorageKey {
   ChatListWidth = 'chatListWidth',
   ChatListCollapsed = 'chatListCollapsed',
   ActiveChatSidebar = 'activeChatSidebar',
+  AccessRequests = 'accessRequests',
 
   // map, composer, conferences, calendar, surveys
   MapboxChosenStyles = 'dd_mapboxChosenStyles',
