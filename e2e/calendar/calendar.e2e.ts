@@ -179,7 +179,10 @@ test('a channel event can be filtered, and its line in the chat leads to its day
   await expect(form(page)).toHaveCount(0);
   await release();
   await expect.poll(() => stored(server, 'Clearing up')).toBeDefined();
+  // A week opens by daylight, also from a day that has but an evening.
   await show(page, 'daily/2021-05-12');
+  await page.getByRole('tab', { name: 'Week' }).click();
+  await expect(entries(page, 'Clearing up')).toBeInViewport();
 
   await press(page, 'Calendar Sync');
   await expect(page.getByRole('textbox', { name: 'Primary CalDAV address' })).toHaveValue(/\.ics$/);

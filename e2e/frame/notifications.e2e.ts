@@ -256,20 +256,28 @@ test.describe('on a phone', () => {
     await expect(page.locator('app-settings-nav')).toBeHidden();
   });
 
-  test('the card of an appointment shows it in its day, not the list of calendars', async ({
+  test('the card of an appointment and its line in the chat show it in its day, not the list of calendars', async ({
     page,
     server,
   }) => {
     const creator = await colleague(server, 'Lene');
-    await creator.call('/events/create', {
-      ...hourFrom(dayjs('2021-05-12T22:00'), server),
-      name: 'Night shift',
-    });
+    for (const [hour, name] of [
+      ['10:00', 'Round'],
+      ['22:00', 'Night shift'],
+    ])
+      await creator.call('/events/create', { ...hourFrom(dayjs(`2021-05-12T${hour}`), server), name });
     await signIn(page, mara);
     await page.getByRole('button', { name: 'Sidebar' }).tap();
     await bell(page).tap();
-    await card(page, 'Appointment').getByRole('button', { name: 'Show' }).tap();
-    await expect(page.getByRole('main').getByRole('button', { name: 'Night shift' })).toBeInViewport();
+    const invitation = card(page, 'Appointment').filter({ hasText: 'Night shift' });
+    await invitation.getByRole('button', { name: 'Show' }).tap();
+    const event = page.getByRole('main').getByRole('button', { name: 'Night shift' });
+    await expect(event).toBeInViewport();
+
+    await page.evaluate(() => (location.hash = '/chats'));
+    await page.getByRole('link', { name: 'control-room' }).tap();
+    await page.locator('app-chat-meta-message', { hasText: 'Night shift' }).getByRole('link').tap();
+    await expect(event).toBeInViewport();
   });
 });
 

@@ -1,4 +1,4 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable, inject, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import type { Permissions } from '@core/models/company/permissions';
@@ -34,6 +34,9 @@ function shareInvites(events: CalendarEvent[]): CalendarEvent[] {
 export class EventsService extends BaseApiService {
   private readonly store = inject(Store);
   private readonly routes = inject(Router);
+
+  /** The event that the user has asked to see, until its day shows it. */
+  readonly soughtId = signal<number | null>(null);
 
   /** From one time to another, in unix seconds; the earliest first. */
   list(start: number, end: number): Observable<CalendarEvent[] | ApiError> {

@@ -8,8 +8,10 @@ import {
   inject,
   input,
 } from '@angular/core';
+import { EventsService } from '@api/calendar/events.service';
 import { TranslateService } from '@ngx-translate/core';
 import { type CalendarDate, isWeekend, occurrenceKey } from '../calendar-dates';
+import { LoadedEventsService } from '../page/loaded-events.service';
 import { EventEntryDirective } from './event-entry.directive';
 import { layOutDay, SLOT_HIGHT_VALUE } from './slot-layout';
 
@@ -74,19 +76,26 @@ export class TimeGridComponent {
       const rem = parseFloat(getComputedStyle(document.documentElement).fontSize);
       element.scrollTop = Math.floor(this.firstSlot() * SLOT_HIGHT_VALUE * rem);
     });
-    // A day with nothing but a night shift must not look empty. Once for each day: then the user's scrolling counts.
+    const { soughtId } = inject(EventsService);
+    const { isLoading } = inject(LoadedEventsService);
+    // The event that the user came for must be in sight, or else any: a day with nothing but a night shift must not
+    // look empty. Once for each: then the user's scrolling counts.
     let settledDays = '';
     afterRenderEffect(() => {
       const days = this.columns().map(({ label }) => label);
-      const blocks = [...element.querySelectorAll('.block')];
-      if (!blocks.length || settledDays === days.join()) return;
+      const events = this.columns().flatMap((column) => column.blocks.map(({ event }) => event));
+      const sought = events.findIndex(({ id }) => id === soughtId());
+      if (isLoading() || !events.length || (sought < 0 && settledDays === days.join())) return;
       settledDays = days.join();
+      if (sought >= 0) soughtId.set(null);
+      const blocks = [...element.querySelectorAll('.block')];
       const { top, bottom } = element.getBoundingClientRect();
       const isInSight = (block: Element) => {
         const place = block.getBoundingClientRect();
-        return place.bottom > top && place.top + NAME_HEIGHT_PX < bottom;
+        return place.bottom > top + NAME_HEIGHT_PX && place.top + NAME_HEIGHT_PX < bottom;
       };
-      if (!blocks.some(isInSight)) blocks[0].scrollIntoView();
+      const wanted = sought < 0 ? blocks : [blocks[sought]];
+      if (!wanted.some(isInSight)) wanted[0].scrollIntoView();
     });
   }
 }

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { EventResponseService } from '@api/calendar/event-response.service';
 import type { EventInviteStatus } from '@api/calendar/event-response.service';
+import { EventsService } from '@api/calendar/events.service';
 import { ChannelsService } from '@api/channels/channels.service';
 import { localTimesOf } from '@base/event-days';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
@@ -29,7 +30,8 @@ export class NotificationActionsService {
   private readonly router = inject(Router);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly channels = inject(ChannelsService);
-  private readonly events = inject(EventResponseService);
+  private readonly events = inject(EventsService);
+  private readonly eventResponses = inject(EventResponseService);
   private readonly security = inject(SecurityService);
   private readonly encryption = inject(EncryptionService);
   private readonly keys = inject(KeyHandlerService);
@@ -50,7 +52,7 @@ export class NotificationActionsService {
 
   async respondToEvent({ id, content }: ServerNotification, status: EventInviteStatus): Promise<void> {
     if (!(content instanceof CalendarEvent)) return;
-    const answer: unknown = await firstValueFrom(this.events.respond(status, content));
+    const answer: unknown = await firstValueFrom(this.eventResponses.respond(status, content));
     await this.settle(id, !(answer instanceof ApiError));
   }
 
@@ -87,8 +89,13 @@ export class NotificationActionsService {
 
   async showEvent({ content }: ServerNotification): Promise<void> {
     if (!(content instanceof CalendarEvent)) return;
+    // The calendar shows the channels of one organisation.
+    const companyId = content.channelInvites.at(0)?.companyId;
+    if (companyId) this.chats.setActiveCompany(companyId);
     const view = Math.abs(content.end - content.start) > SECONDS_OF_A_DAY ? 'monthly' : 'daily';
     await this.router.navigate(['/calendar', view, localTimesOf(content).start.format('YYYY-M-D')]);
+    // Not before: the day that was open may have another date of the same series.
+    this.events.soughtId.set(content.id);
   }
 
   async showPoll({ content }: ServerNotification): Promise<void> {

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, untracked } from '@angular/core';
 import { RouterLink } from '@angular/router';
+import { EventsService } from '@api/calendar/events.service';
 import { localTimesOf } from '@base/event-days';
 import { type Message, MessageKindEnum as Kind } from '@core/models/chats/message';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
@@ -55,6 +56,7 @@ const lines: Partial<Record<Kind, Line>> = {
         class="link"
         [class.waiting]="!created"
         [routerLink]="created && ['/calendar/daily', created.dayDate]"
+        (click)="events.soughtId.set(eventId())"
         >{{ 'dashboard.chats.sidebar.chatNotifications.poll.show' | translate }}</a
       >
     }
@@ -98,6 +100,7 @@ const lines: Partial<Record<Kind, Line>> = {
 export class ChatMetaMessageComponent {
   readonly message = input.required<Message>();
   private readonly announcedEvents = inject(AnnouncedEventsService);
+  protected readonly events = inject(EventsService);
 
   /** The event that was created, if this line is about one. */
   protected readonly eventId = computed(() => {

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
 import { type ComponentFixture, TestBed } from '@angular/core/testing';
+import { EventsService } from '@api/calendar/events.service';
 import { sleep } from '@base/sleep';
 import { whenIdle } from '@base/when-idle';
 import { Chat } from '@core/models/chats/chat';
@@ -80,6 +81,7 @@ describe('ChatScrollerComponent', () => {
         provideTranslateService(),
         { provide: PerformanceMonitorService, useValue: { endTrackingInteraction: () => undefined } },
         { provide: AnnouncedEventsService, useValue: {} },
+        { provide: EventsService, useValue: {} },
         { provide: TolvarinService, useValue: { userLanguage$: new BehaviorSubject('en') } },
       ],
     }).overrideComponent(ChatScrollerComponent, {
