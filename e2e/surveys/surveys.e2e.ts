@@ -133,6 +133,16 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await expect(row(page, 'Radios')).toBeVisible();
 });
 
+test('an exported survey speaks the language that its user has chosen', async ({ page }) => {
+  await openSurveys(page);
+  await page.evaluate(() => (location.hash = '/client-settings/language'));
+  await page.getByRole('radio', { name: 'Deutsch' }).check();
+  await page.evaluate(() => (location.hash = '/surveys'));
+  const download = page.waitForEvent('download');
+  await act(page, 'Winter on-call rota', 'Exportieren');
+  expect(await readFile(await (await download).path(), 'utf8')).toContain('"Frage";"Antwort"');
+});
+
 test('with each call of the save refused in turn, the retries end in one complete survey', async ({
   page,
   server,

@@ -170,7 +170,11 @@ export abstract class BaseApiService {
   ): Observable<Blob | string> {
     return defer(() =>
       this.http
-        .post(baseUrl + path, this.toForm(params).toString(), { headers: formHeaders, responseType: 'blob' })
+        .post(baseUrl + path, this.toForm(params).toString(), {
+          // The server words the file; the browser would name its own language.
+          headers: { ...formHeaders, 'Accept-Language': this.session.userLanguage },
+          responseType: 'blob',
+        })
         .pipe(timeout(timeoutMs), retryWith(this.retryPolicies[strategy])),
     ).pipe(catchError((error: unknown) => this.handelError(error, path)));
   }
