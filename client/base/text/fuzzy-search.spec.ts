@@ -1,4 +1,4 @@
-import { fuzzySearch, prepare } from './fuzzy-search';
+import { bestFirst, fuzzySearch, prepare } from './fuzzy-search';
 
 const names = [
   'Jonas Hallerfeld',
@@ -22,4 +22,13 @@ it.each([
   [' ', []],
 ])('finds the best three for "%s"', (term, found) => {
   expect(fuzzySearch(term, targets, 3)).toEqual(found);
+});
+
+it('puts what a server has found in the same order', () => {
+  const found = ['Bo Tollmarsson', 'Lene Marwick', 'Nils Ek', 'Mara Lindqvist', 'Marc Ott'];
+  const sorted = bestFirst(
+    'Mar',
+    found.map((name) => ({ name })),
+  );
+  expect(sorted.map(({ name }) => name)).toEqual([found[3], found[4], found[1], found[0], found[2]]);
 });

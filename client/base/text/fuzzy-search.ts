@@ -1,5 +1,8 @@
 import { searchable } from './searching';
 
+/** The rank of a text in which other letters stand between those of the term, at the least. */
+const GAPS = 3;
+
 /** Something to find, with its text prepared for matching. */
 export interface Target<T> {
   item: T;
@@ -24,14 +27,22 @@ export function fuzzySearch<T>(term: string, targets: readonly Target<T>[], limi
   return best.map(({ item }) => item);
 }
 
+/** What a server has found, in the same order. Names that match alike, or not at all, stay in theirs. */
+export function bestFirst<T extends { name: string }>(term: string, found: readonly T[]): T[] {
+  const needle = searchable(term).trim();
+  if (!needle) return [...found];
+  const rankOf = ({ name }: T) => Math.min(GAPS, Math.floor(costOf(searchable(name), needle)));
+  return found.toSorted((one, other) => rankOf(one) - rankOf(other));
+}
+
 /** The start of the text beats the start of a word, that any other place, and that gaps. Then shorter texts win. */
-function costOf(text: string, needle: string, letters: readonly string[]): number {
+function costOf(text: string, needle: string, letters = [...needle.replace(/\s/g, '')]): number {
   const start = text.indexOf(letters[0]);
   let end = start;
   for (let index = 1; index < letters.length && end >= 0; index++)
     end = text.indexOf(letters[index], end + 1);
   if (end < 0) return Infinity;
-  let rank = 3 + end - start;
+  let rank = GAPS + end - start;
   if (text.startsWith(needle)) rank = 0;
   else if (text.includes(needle)) rank = text.includes(` ${needle}`) || text.includes(`-${needle}`) ? 1 : 2;
   return rank + text.length / 10_000;
@@ -45,7 +56,7 @@ export function wordScore(term: string, { text }: Target<unknown>): number {
   const words = text.split(/[^\p{L}\p{N}]+/u);
   const scoreOf = (needle: string) => {
     if (text.includes(needle)) return 1;
-    const similar = words.filter((word) => costOf(word, needle, [...needle]) < Infinity);
+    const similar = words.filter((word) => costOf(word, needle) < Infinity);
     return Math.max(0, ...similar.map((word) => (needle.length / word.length) ** 2));
   };
   return Math.min(...searchable(term).split(/\s+/).map(scoreOf));

@@ -1,4 +1,5 @@
 import { DestroyRef, inject, signal } from '@angular/core';
+import { bestFirst } from '@base/text/fuzzy-search';
 import { SearchService } from '@api/messages/search.service';
 import { UsersService } from '@api/users/users.service';
 import { ApiError } from '@core/request/api-error';
@@ -51,7 +52,9 @@ export class TargetSearch {
       this.usersOffset += USERS_PER_PAGE;
       this.reachedEnd = !isFirst && page.length < USERS_PER_PAGE;
       const known = new Set(this.found().map(targetKey));
-      const added = inTargetOrder(page).filter((target) => !known.has(targetKey(target)));
+      const added = bestFirst(this.term(), inTargetOrder(page)).filter(
+        (target) => !known.has(targetKey(target)),
+      );
       this.found.update((found) => [...found, ...added]);
     });
   }

@@ -16,6 +16,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { outputFromObservable, takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { bestFirst } from '@base/text/fuzzy-search';
 import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { type SortingEnum } from '@core/models/sorting';
 import type { User } from '@core/models/people/user';
@@ -378,7 +379,7 @@ export class UserPickerComponent implements OnInit {
 
   private prepare(users: User[]): User[] {
     const excluded = new Set(this.usersToExclude()?.map(({ id }) => id));
-    return this.named(users).filter(({ id }) => !excluded.has(id));
+    return bestFirst(this.lastSearchTerm, this.named(users)).filter(({ id }) => !excluded.has(id));
   }
 
   private named(users: User[]): User[] {

@@ -11,10 +11,11 @@ import {
   untracked,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { contains } from '@base/text/searching';
 import { ConferencesService } from '@api/calls/conferences.service';
 import { UsersService } from '@api/users/users.service';
 import { clipboardItem } from '@base/clipboard';
+import { bestFirst } from '@base/text/fuzzy-search';
+import { contains } from '@base/text/searching';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { injectCopy } from '@core/dialogs/inject-copy';
 import type { User } from '@core/models/people/user';
@@ -114,6 +115,7 @@ export class ParticipantsModalComponent {
       const { companyId, ...filter } = this.filter();
       return companyId ? this.users.listing(companyId, { ...filter, limit: PAGE_SIZE, offset }) : null;
     },
+    prepare: (users) => bestFirst(this.searchTerm(), users),
   });
 
   constructor() {
