@@ -10,7 +10,7 @@ import { directionOf } from '../overlay/connected-overlay';
   styles: `
     :host {
       display: flex;
-      height: 36px;
+      min-height: 36px;
       border-radius: 18px;
       background: var(--sunken);
     }
@@ -49,7 +49,7 @@ export class TabsHeadComponent {
       flex: 1 1 0;
       gap: 6px;
       min-width: 0;
-      height: 36px;
+      min-height: 36px;
       padding-inline: var(--space-3);
       border-radius: 18px;
       color: var(--text-soft);
@@ -77,7 +77,7 @@ export class TabsHeadComponent {
     /* Long names take two lines there. */
     :host-context(.narrow) {
       padding-inline: var(--space-2);
-      line-height: 16px;
+      line-height: 1rem;
     }
 
     :host-context(.narrow) .cut {
