@@ -5,7 +5,7 @@ import { OfflineService } from '@core/services/offline.service';
 import { SavedFilesService } from '@core/services/saved-files.service';
 import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { entryName } from '@core/storage/encrypted-local-storage';
+import { EncryptedLocalStorage, entryName } from '@core/storage/encrypted-local-storage';
 import { StorageKey } from '@core/storage/storage-keys';
 import { loadTooltips } from '@kit/tooltip/tooltip.directive';
 import { UpdateService } from './update.service';
@@ -23,13 +23,20 @@ export function startPageServices(injector: Injector): void {
 
 /**
  * Windows of a user who stays signed in share one session. After a log-out in one, no other goes on showing their chats;
- * after a log-in, none goes on asking for it, as a second one would replace the session of the first.
+ * after a log-in, none goes on asking for it, as a second one would replace the session of the first. Nor does any go on
+ * asking for the keys that another has.
  */
 function followOtherWindows(injector: Injector): void {
   const session = injector.get(TolvarinService);
-  const secret = entryName(StorageKey.ClientSecret);
   window.addEventListener('storage', ({ key, newValue }) => {
-    if (key === secret && newValue && !session.clientSecret) startAnew();
+    if (!newValue) return;
+    const awaitsLogin = key === entryName(StorageKey.ClientSecret) && !session.clientSecret;
+    // The master key is stored after all others.
+    const awaitsKeys =
+      key === entryName(StorageKey.MasterKey) &&
+      session.stayLoggedIn &&
+      !EncryptedLocalStorage.CACHE.get(StorageKey.PrivateKey);
+    if (awaitsLogin || awaitsKeys) startAnew();
   });
   // A login page starts anew as well: the session that begins in it could not be stored.
   injector.get(IndexedDBService).deletedElsewhere$.subscribe(() => {

@@ -117,7 +117,7 @@ test('signs out from the settings, and in again, in every window of the session'
   for (const each of [page, other])
     await expect(each.getByRole('heading', { name: 'Welcome' })).toBeVisible();
   await signInWithForm(page, { ...demoAccounts[0], stays: true });
-  await expect(other.getByRole('button', { name: 'Use encryption password' })).toBeVisible();
+  await expect(other.getByRole('navigation', { name: 'Areas' })).toBeVisible();
 });
 
 test('a login page keeps its session also when another window has logged out beside it', async ({
