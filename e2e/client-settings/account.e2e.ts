@@ -83,19 +83,6 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
   await expectAccessible(page);
 
-  await page.getByRole('checkbox', { name: 'I understand' }).press('Space');
-  await fill(page, 'Password', mara.password);
-  for (const [path, fault, text] of [
-    ['/register/auth', 'html', 'could not be reached'],
-    ['/account/delete', { refuse: 'no_permission' }, 'could not be deleted'],
-  ] as const) {
-    server.faults.next(path, fault);
-    await press(page, 'Delete account');
-    // This user is in two organisations.
-    await page.getByRole('dialog').getByRole('button', { name: 'Delete account' }).click();
-    await says(page, text);
-  }
-
   const furtherInformation = page.getByRole('heading', { name: 'Additional information' });
   await expect(furtherInformation).toBeVisible();
   await open(page, 'Privacy');
@@ -123,6 +110,34 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   await open(page, 'Language');
   await page.getByRole('radio', { name: 'Deutsch' }).check();
   await expect(page.getByRole('heading', { name: 'Sprache' })).toBeVisible();
+});
+
+test('an account is deleted though the answer is lost, but not while it manages an organisation', async ({
+  page,
+  server,
+}) => {
+  await open(page, 'Profile');
+  await says(page, 'You are the manager of an organisation');
+  await expect(page.getByRole('checkbox', { name: 'I understand' })).toBeHidden();
+  const { companies, usersByEmail } = server.state;
+  const manager_id = usersByEmail.first(demoAccounts[0].email)!.id;
+  for (const company of companies.all()) companies.update(company, { manager_id });
+  await page.reload();
+
+  await page.getByRole('checkbox', { name: 'I understand' }).press('Space');
+  await fill(page, 'Password', mara.password);
+  for (const [path, fault, text] of [
+    ['/register/auth', 'html', 'could not be reached'],
+    ['/account/delete', { refuse: 'no_permission' }, 'could not be deleted'],
+    ['/account/delete', 'lost answer', 'Welcome'],
+  ] as const) {
+    server.faults.next(path, fault);
+    await press(page, 'Delete account');
+    // This user is in two organisations.
+    await page.getByRole('dialog').getByRole('button', { name: 'Delete account' }).click();
+    await says(page, text);
+  }
+  await expect(page.getByText('Your session has ended.')).toBeHidden();
 });
 
 test('a slow reload of the account does not undo what was changed meanwhile', async ({ page }) => {

@@ -1,9 +1,10 @@
-import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import { CompanyService } from '@api/company/company.service';
+import { NO_ANSWER } from '@core/request/api-error';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -31,34 +32,36 @@ const TEXTS = 'dashboard.settings.profileInfo.delete.';
   template: `
     <app-card
       title="dashboard.settings.profileInfo.delete.title"
-      description="dashboard.settings.profileInfo.delete.description"
+      [description]="obstacle() ?? 'dashboard.settings.profileInfo.delete.description'"
     >
-      <div class="stack">
-        <app-label-input
-          type="password"
-          name="password"
-          autocomplete="off"
-          [label]="'dashboard.settings.profileInfo.delete.password' | translate"
-          [valid]="!error()"
-          [(ngModel)]="password"
-        />
-        <app-setting-notice [errorText]="error() ?? ''" [success]="error() ? false : null" />
-        <app-checkbox
-          text="dashboard.settings.profileInfo.delete.confirmation"
-          [(isSelected)]="confirmDeletion"
-        />
-        @if (confirmDeletion()) {
-          <app-button
-            type="button"
-            class="danger"
-            text="dashboard.settings.profileInfo.delete.delete"
-            buttonType="containedButton"
-            [disabled]="!password()"
-            [loading]="isDeleting()"
-            (clicked)="deleteAccount()"
+      @if (!obstacle()) {
+        <div class="stack">
+          <app-label-input
+            type="password"
+            name="password"
+            autocomplete="off"
+            [label]="'dashboard.settings.profileInfo.delete.password' | translate"
+            [valid]="!error()"
+            [(ngModel)]="password"
           />
-        }
-      </div>
+          <app-setting-notice [errorText]="error() ?? ''" [success]="error() ? false : null" />
+          <app-checkbox
+            text="dashboard.settings.profileInfo.delete.confirmation"
+            [(isSelected)]="confirmDeletion"
+          />
+          @if (confirmDeletion()) {
+            <app-button
+              type="button"
+              class="danger"
+              text="dashboard.settings.profileInfo.delete.delete"
+              buttonType="containedButton"
+              [disabled]="!password()"
+              [loading]="isDeleting()"
+              (clicked)="deleteAccount()"
+            />
+          }
+        </div>
+      }
     </app-card>
   `,
   styleUrl: '../controls.css',
@@ -75,17 +78,32 @@ export class DeleteAccountComponent {
   protected readonly isDeleting = signal(false);
   protected readonly error = signal<string | null>(null);
   private readonly memberships = toSignal(inject(CompanyService).companyMember(false));
+  /** Why the server would refuse, as a translation key. */
+  protected readonly obstacle = computed(() => {
+    const memberships = this.memberships();
+    if (!Array.isArray(memberships)) return null;
+    if (memberships.some(({ managerId }) => managerId === this.own.user().id)) return `${TEXTS}manager`;
+    return memberships.every(({ settings }) => settings.self_deletion) ? null : `${TEXTS}notAllowed`;
+  });
 
   protected async deleteAccount(): Promise<void> {
     if (!(await this.isMeantForAllCompanies())) return;
     this.isDeleting.set(true);
     this.error.set(null);
     const refusal = await this.own.checkPassword(this.password(), 'dashboard.chats.chat.wrongPasswordNotice');
-    if (refusal) this.error.set(refusal);
-    else if ((await firstValueFrom(this.account.delete())) === true)
-      await this.router.navigateByUrl('/logout', { info: 'accountDeleted' });
-    else this.error.set(`${TEXTS}failed`);
+    const failure = refusal ?? (await this.deleteOnServer());
+    if (failure) this.error.set(failure);
+    else await this.router.navigateByUrl('/logout', { info: 'accountDeleted' });
     this.isDeleting.set(false);
+  }
+
+  /** Null once the account is gone; otherwise the key of the text that says what went wrong. */
+  private async deleteOnServer(): Promise<string | null> {
+    let answer = await firstValueFrom(this.account.delete());
+    // Only the answer may have been lost. The session has then ended with the account, and a repetition tells.
+    if (answer !== true && answer.isUnanswered) answer = await firstValueFrom(this.account.delete());
+    if (answer === true || answer.sessionEnded) return null;
+    return answer.isUnanswered ? NO_ANSWER : `${TEXTS}failed`;
   }
 
   /** Only somebody who is known to be in a single organisation is not asked. */

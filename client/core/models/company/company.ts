@@ -164,6 +164,7 @@ export class Company {
   id = 0;
   name = '';
   deleted = false;
+  managerId: number | null = null;
   domain = '';
   domains: string[] = [];
   freemium = false;
@@ -192,6 +193,7 @@ export class Company {
     this.id = integerOr(json.id, 0);
     this.name = text(json.name);
     this.deleted = flag(json.deleted);
+    this.managerId = integer(json.manager_id);
     this.domain = text(json.domain);
     this.domains = listOfValues(json.domains);
     this.freemium = integerOr(json.freemium, 0) !== 0;
