@@ -1,18 +1,13 @@
 import { createDecipheriv, randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import type { Locator, Page } from '@playwright/test';
+import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { carry, type Picked } from '../support/steps';
 import { expectToast } from '../support/toasts';
-
-interface Picked {
-  name: string;
-  mimeType: string;
-  buffer: Buffer;
-}
 
 const sample = async (name: string, mimeType: string): Promise<Picked> => ({
   name,
@@ -36,22 +31,6 @@ async function openChat(page: Page, name: string): Promise<void> {
 async function attach(page: Page, ...files: Picked[]): Promise<void> {
   await page.getByRole('button', { name: 'Attachment' }).click();
   await dialog(page).locator('input[type=file]').setInputFiles(files);
-}
-
-/** Fires the events of a paste or a drag that carries the files. */
-function carry(target: Locator, types: string[], files: Picked[]): Promise<void> {
-  const plain = files.map(({ name, mimeType, buffer }) => ({ name, mimeType, bytes: [...buffer] }));
-  return target.evaluate(
-    (element, { types, plain }) => {
-      const data = new DataTransfer();
-      for (const { name, mimeType: type, bytes } of plain)
-        data.items.add(new File([new Uint8Array(bytes)], name, { type }));
-      const init = { bubbles: true, cancelable: true, clipboardData: data, dataTransfer: data };
-      for (const type of types)
-        element.dispatchEvent(type === 'paste' ? new ClipboardEvent(type, init) : new DragEvent(type, init));
-    },
-    { types, plain },
-  );
 }
 
 async function saved(page: Page, start: () => Promise<void>): Promise<Buffer> {

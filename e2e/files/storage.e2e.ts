@@ -8,7 +8,7 @@ import { expect, test } from '../support/fixtures';
 import { bubble, choose, openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { chooseFromMenu, openStorage, row, select, storedFile, upload } from './storage-page';
-import { button, savedBy } from '../support/steps';
+import { button, carry, savedBy } from '../support/steps';
 import { expectToast } from '../support/toasts';
 
 const refusal = { refuse: 'no_permission' };
@@ -235,6 +235,10 @@ test("a file is sent to a chat, whose own storage takes uploads encrypted while 
   expect([encrypted('Secret.txt'), encrypted('Mine.txt')]).toEqual([true, false]);
   await page.getByRole('tab', { name: 'Chat files' }).click();
   await expect(row(page, 'Secret.txt')).toBeVisible();
+  const dropped = { name: 'Dropped.txt', mimeType: '', buffer: Buffer.from('plain') };
+  await carry(page.locator('app-cloud-list .drop-area'), ['dragenter', 'drop'], [dropped]);
+  await expect(row(page, 'Dropped.txt')).toBeVisible();
+  await expect(row(page, 'Mine.txt')).toBeVisible();
 });
 
 test('whoever deletes a file learns which chats have it, and the others can still save it there', async ({

@@ -40,3 +40,26 @@ export async function openedBy(page: Page, act: () => Promise<void>): Promise<Pa
   const [opened] = await Promise.all([page.context().waitForEvent('page'), act()]);
   return opened;
 }
+
+/** A file as a person picks it. */
+export interface Picked {
+  name: string;
+  mimeType: string;
+  buffer: Buffer;
+}
+
+/** Fires the events of a paste or a drag that carries the files. */
+export function carry(target: Locator, types: string[], files: Picked[]): Promise<void> {
+  const plain = files.map(({ name, mimeType, buffer }) => ({ name, mimeType, bytes: [...buffer] }));
+  return target.evaluate(
+    (element, { types, plain }) => {
+      const data = new DataTransfer();
+      for (const { name, mimeType: type, bytes } of plain)
+        data.items.add(new File([new Uint8Array(bytes)], name, { type }));
+      const init = { bubbles: true, cancelable: true, clipboardData: data, dataTransfer: data };
+      for (const type of types)
+        element.dispatchEvent(type === 'paste' ? new ClipboardEvent(type, init) : new DragEvent(type, init));
+    },
+    { types, plain },
+  );
+}

@@ -83,11 +83,8 @@ export class CloudListComponent implements OnInit {
   protected readonly loading = toSignal(this.storage.isLoading$, { requireSync: true });
   private readonly activeTab = toSignal(this.storage.activeTab$, { requireSync: true });
   protected readonly searchTerm = toSignal(this.storage.searchTermChanged, { requireSync: true });
-  private readonly canWrite = toSignal(this.storage.writeInFolderPermission$, { requireSync: true });
+  protected readonly uploadAllowed = toSignal(this.storage.writeInFolderPermission$, { requireSync: true });
   private readonly selectedItems = toSignal(this.storage.selectedItems$, { requireSync: true });
-  protected readonly uploadAllowed = computed(
-    () => this.canWrite() && this.activeTab() !== CloudTabsEnum.Chat,
-  );
   protected readonly emptyText = computed(() => {
     const showsChatFiles = this.activeTab() === CloudTabsEnum.Chat;
     if (this.searchTerm())
@@ -130,7 +127,9 @@ export class CloudListComponent implements OnInit {
   }
 
   protected onDrop(files: File[]): void {
-    if (this.uploadAllowed()) void this.uploads.uploadFiles(files, this.chat());
+    if (!this.uploadAllowed()) return;
+    this.storage.showOwnFiles();
+    void this.uploads.uploadFiles(files, this.chat());
   }
 
   protected selectedItemsChanged(rows: TableRow[]): void {
