@@ -12,6 +12,7 @@ const [, mara] = demoAccounts;
 test('two people like, forward and delete, and see it at once in chat and panels', async ({
   page,
   otherPage,
+  server,
 }) => {
   await Promise.all([signIn(page), signIn(otherPage, mara)]);
   await openChat(page, 'Mara Lindqvist');
@@ -62,7 +63,9 @@ test('two people like, forward and delete, and see it at once in chat and panels
   await choose(own, 'Message-Info');
   await expect(info).toContainText('Inactive');
   await choose(received, 'Delete message');
+  server.faults.next('/message/delete', 'lost answer');
   await otherPage.getByRole('button', { name: 'Delete', exact: true }).click();
+  await expect(otherPage.getByRole('dialog')).toContainText('did not answer');
   for (const one of [page, otherPage]) await expect(bubble(one, 'deleted by the author')).toBeVisible();
   await expect(info).toHaveCount(0);
 });

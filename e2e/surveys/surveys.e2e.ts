@@ -334,6 +334,7 @@ test('the sort menu sorts, and whoever leaves a half-written survey reads what a
 test('a bulk deletion takes only the ticked surveys, also from an invitee who is answering', async ({
   page,
   otherPage,
+  server,
 }) => {
   await openSurveys(otherPage, demoAccounts[1]);
   await act(otherPage, 'Winter on-call rota', 'Participate');
@@ -351,7 +352,10 @@ test('a bulk deletion takes only the ticked surveys, also from an invitee who is
   await expect(page.getByText('2 survey selected')).toBeVisible();
   await page.locator('app-survey-list .selection').getByRole('button').click();
   await choose(page, 'Delete');
+  server.faults.next('/poll/delete', 'lost answer');
   await press(page, 'Delete Surveys');
+  await expect(dialog(page)).toContainText('did not answer');
+  await press(page, 'OK');
   await expect(row(page, 'Winter')).toBeHidden();
   await expect(row(page, 'Training wishes')).toBeHidden();
   await expect(row(page, 'How is your workload?')).toBeVisible();

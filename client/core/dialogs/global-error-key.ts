@@ -40,6 +40,7 @@ export enum GlobalErrorKey {
   NoPermissionCreateChat = 'NoPermissionCreateChat',
   TimeoutError = 'TimeoutError',
   MissingCode = 'MissingCode',
+  NoAnswer = 'NoAnswer',
   NoConnection = 'NoConnection',
   NoPermission = 'NoPermission',
   Unknown = 'Unknown',

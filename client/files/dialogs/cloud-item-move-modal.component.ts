@@ -195,7 +195,8 @@ export class CloudItemMoveModalComponent implements OnInit {
     answers.forEach((answer, at) => {
       if (answer === true) return;
       const keys = isFile(items[at]) ? FILE_REFUSALS : FOLDER_REFUSALS;
-      const key = keys[answer.shortMessage ?? ''] ?? GlobalErrorKey.CloudUnknownErrorWithName;
+      const refusal = keys[answer.shortMessage ?? ''] ?? GlobalErrorKey.CloudUnknownErrorWithName;
+      const key = answer.isUnanswered ? GlobalErrorKey.NoAnswer : refusal;
       namesByKey.set(key, [...(namesByKey.get(key) ?? []), items[at].name]);
     });
     for (const [key, names] of namesByKey) {

@@ -4,6 +4,7 @@ import { CloudFolderService } from '@api/files/cloud-folder.service';
 import { firstValueFrom } from 'rxjs';
 import { isFile, isFolder, parentIdOf, spaceOf, type StorageItem } from '../storage/storage-items';
 import { isFolderNameTaken, isRefusedForSlash } from './folder-names';
+import { NO_ANSWER } from '@core/request/api-error';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { extensionOf, RemoveExtensionPipe } from './remove-extension.pipe';
@@ -55,7 +56,8 @@ export class CloudItemRenameModalComponent {
 
     console.error('[ERROR] CloudItemRenameModalComponent.saveEdit failed to rename', answer);
     const wanted = { name, space: spaceOf(item), parentId: parentIdOf(item) };
-    if (isRefusedForSlash(answer, name)) this.errorMessage.set('dashboard.cloud.nameWithSlash');
+    if (answer.isUnanswered) this.errorMessage.set(NO_ANSWER);
+    else if (isRefusedForSlash(answer, name)) this.errorMessage.set('dashboard.cloud.nameWithSlash');
     else if (isFolder(item) && (await isFolderNameTaken(this.folders, answer, wanted)))
       this.errorMessage.set('dashboard.cloud.cloudList.errorModal.content.NameAlreadyExists');
     else this.errorMessage.set('dashboard.cloud.cloudList.errorModal.content.RenameFailed');

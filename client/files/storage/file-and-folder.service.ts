@@ -175,15 +175,20 @@ export class FileAndFolderService {
   /** Deletes exactly these items. Whatever the server refuses stays in the list, and the user is told. */
   async deleteItems(items: readonly StorageItem[]): Promise<void> {
     this.isLoading$.next(true);
+    const failures: ApiError[] = [];
     const results = await Promise.all([
-      this.deleteFiles(items.filter(isFile)),
-      ...items.filter(isFolder).map((folder) => this.confirmedOf([folder], this.folders.delete(folder.id))),
+      this.deleteFiles(items.filter(isFile), failures),
+      ...items
+        .filter(isFolder)
+        .map((folder) => this.confirmedOf([folder], this.folders.delete(folder.id), failures)),
     ]);
     const deleted = results.flat();
     for (const item of deleted) this.reportChange(item, FileChangeAction.Deleted);
     if (deleted.length) this.$deleted.next(deleted);
     this.isLoading$.next(false);
-    if (deleted.length < items.length) this.messages.showError(GlobalErrorKey.DeleteFilesFailed);
+    if (!failures.length) return;
+    const isUnknown = failures.some(({ isUnanswered }) => isUnanswered);
+    this.messages.showError(isUnknown ? GlobalErrorKey.NoAnswer : GlobalErrorKey.DeleteFilesFailed);
   }
 
   @LOG('FileAndFolderService')
@@ -197,11 +202,13 @@ export class FileAndFolderService {
     };
   }
 
-  private async deleteFiles(files: StorageItem[]): Promise<StorageItem[]> {
+  private async deleteFiles(files: StorageItem[], failures: ApiError[]): Promise<StorageItem[]> {
     const deleted: StorageItem[] = [];
     for (let start = 0; start < files.length; start += FILES_PER_DELETION) {
       const batch = files.slice(start, start + FILES_PER_DELETION);
-      deleted.push(...(await this.confirmedOf(batch, this.files.delete(batch.map(({ id }) => id)))));
+      deleted.push(
+        ...(await this.confirmedOf(batch, this.files.delete(batch.map(({ id }) => id)), failures)),
+      );
     }
     return deleted;
   }
@@ -209,10 +216,12 @@ export class FileAndFolderService {
   private async confirmedOf(
     items: StorageItem[],
     deletion$: Observable<true | ApiError>,
+    failures: ApiError[],
   ): Promise<StorageItem[]> {
     const answer = await firstValueFrom(deletion$);
     if (answer === true) return items;
     console.error('[ERROR] FileAndFolderService.deleteItems failed to delete files', answer);
+    failures.push(answer);
     return [];
   }
 

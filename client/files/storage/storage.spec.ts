@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
 import { CloudFileService } from '@api/files/cloud-file.service';
 import { CloudFolderService } from '@api/files/cloud-folder.service';
-import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum, Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { CloudFolder } from '@core/models/files/cloud-folder';
@@ -85,7 +85,7 @@ describe('the file storage', () => {
     await storage.deleteItems(items);
     expect(files.delete.mock.calls.map(([ids]) => ids.length)).toEqual([100, 100, 50]);
     expect((await deleted).map(({ id }) => id)).toEqual(items.map(({ id }) => id).toSpliced(100, 100));
-    expect(messages.showError).toHaveBeenCalledOnce();
+    expect(messages.showError).toHaveBeenCalledExactlyOnceWith(GlobalErrorKey.NoAnswer);
   });
 
   it('drops a late answer about a folder that was left', async () => {

@@ -149,14 +149,17 @@ export class SurveyListComponent {
       danger: true,
     });
     if (!isConfirmed) return;
-    const deleted = await Promise.all(
+    const answers = await Promise.all(
       surveys.map(async ({ id }) => {
-        const isDeleted = (await firstValueFrom(this.service.delete(id!))) === true;
-        if (isDeleted) this.service.removeFromList(id!);
-        return isDeleted;
+        const answer = await firstValueFrom(this.service.delete(id!));
+        if (answer === true) this.service.removeFromList(id!);
+        return answer;
       }),
     );
-    if (!deleted.includes(false)) return;
+    const failures = answers.filter((answer) => answer !== true);
+    if (!failures.length) return;
+    if (failures.some(({ isUnanswered }) => isUnanswered))
+      return this.messages.showError(GlobalErrorKey.NoAnswer);
     const texts = 'dashboard.surveys.deleteWarning';
     void this.messages.showNotice(
       DialogMessageKind.warning,

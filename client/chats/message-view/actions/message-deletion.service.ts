@@ -5,6 +5,7 @@ import {
   DialogMessageKind,
   ErrorMessageReaction,
   GlobalDialogMessageService,
+  GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
@@ -80,7 +81,8 @@ export class MessageDeletionService {
     this.showFailure(result);
   }
 
-  private showFailure({ shortMessage }: ApiError): void {
+  private showFailure({ isUnanswered, shortMessage }: ApiError): void {
+    if (isUnanswered) return this.dialogs.showError(GlobalErrorKey.NoAnswer);
     const reason =
       shortMessage === 'no_permission'
         ? 'globalError.DeleteMessageFailed.noPermission.message'
