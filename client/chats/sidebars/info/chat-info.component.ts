@@ -17,6 +17,7 @@ import { injectDialogs } from '@kit/modal/dialogs';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
 import { AsideComponent } from '@kit/panels/aside.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
+import { LinkifyDirective } from '@kit/text/linkify.directive';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { ChatMessagesSidebarService } from '@messaging/chats/chat-messages-sidebar.service';
 import { ChatActionsService } from '@messaging/chats/chat-actions.service';
@@ -41,6 +42,7 @@ const loadTerms = () => import('./channel-terms-modal.component').then((m) => m.
     AsideTitleComponent,
     ChatInfoPictureComponent,
     DisplayTextPipe,
+    LinkifyDirective,
     IconButtonComponent,
     ListItemComponent,
     ListItemTitleComponent,
