@@ -142,7 +142,9 @@ test('creates, edits, hides and deletes channels', async ({ page, otherPage, ser
   await confirm(page, 'Delete channels');
   await expect(page.getByText(/^Not deleted: (assembly|canteen)$/)).toBeVisible();
   await expect(page.locator('app-table').getByText(/^(assembly|canteen)$/)).toHaveCount(1);
+  server.faults.next('/manage/delete_channel', 'lost answer');
   await confirm(page, 'Delete channels');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
   await expect(otherPage.getByRole('link', { name: '#assembly' })).toHaveCount(0);
   await expect.poll(() => channelNamed(server, 'canteen')).toBeUndefined();
 });

@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import type { Chat } from '@core/models/chats/chat';
+import type { ApiError } from '@core/request/api-error';
 import { ModalConfirmationComponent } from '@kit/modal/modal-confirmation.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -69,9 +70,7 @@ export class DeleteChannelsComponent {
     const channels = this.left();
     this.isRunning.set(true);
     this.leftNames.set('');
-    const answers = await Promise.all(
-      channels.map(({ id }) => firstValueFrom(this.manage.deleteChannel(this.companyId, id))),
-    );
+    const answers = await Promise.all(channels.map(({ id }) => this.remove(id)));
     if (this.lifetime.destroyed) return;
     const isGone = answers.map(
       (answer) => answer === true || answer.shortMessage === 'channel_does_not_exist',
@@ -85,5 +84,12 @@ export class DeleteChannelsComponent {
     );
     this.isRunning.set(false);
     if (!this.left().length) this.closed.emit();
+  }
+
+  /** Asks again where no answer came: the server tells when a channel is gone already. */
+  private async remove(id: number): Promise<true | ApiError> {
+    const ask = () => firstValueFrom(this.manage.deleteChannel(this.companyId, id));
+    const answer = await ask();
+    return answer !== true && answer.isUnanswered ? ask() : answer;
   }
 }
