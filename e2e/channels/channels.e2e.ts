@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import { join } from '../../server/company/create';
 import { membershipOf } from '../../server/company/tables';
 import { demoAccounts } from '../../server/demo/demo';
@@ -15,6 +15,13 @@ const title = (page: Page) => page.locator('app-chat-head').getByRole('heading')
 const nameField = (page: Page) => page.getByRole('textbox', { name: 'Name', exact: true });
 const channelNamed = ({ state }: RunningServer, wanted: string) =>
   state.channels.find(({ name }) => name === wanted)!;
+
+/** Whether something lies over it, such as the buttons that stay in view at the end of the window. */
+const isCovered = (locator: Locator) =>
+  locator.evaluate((element) => {
+    const { left, top, height } = element.getBoundingClientRect();
+    return !element.contains(document.elementFromPoint(left + 20, top + height / 2));
+  });
 
 async function chooseType(page: Page, type: string): Promise<void> {
   await page.getByRole('combobox', { name: 'Channel type' }).click();
@@ -67,8 +74,10 @@ test('a public channel is created, and edited with a picture that is then remove
   await expect(page.locator('app-channel-image img')).toBeVisible();
   await expectAccessible(page);
   server.faults.next('/channels/edit', { refuse: 'no_permission' });
+  await page.setViewportSize({ width: 1280, height: 600 });
   await press(page, 'Save changes');
   await expect(page.getByRole('alert')).toHaveText('You do not have permission for this.');
+  expect(await isCovered(page.getByRole('alert'))).toBe(false);
   await press(page, 'Save changes');
   await expect(row(page, 'orchard').locator('img')).toBeVisible();
   expect(channelNamed(server, 'orchard').writable).toBe('selected');
@@ -83,11 +92,7 @@ test('a public channel is created, and edited with a picture that is then remove
   await page.setViewportSize({ width: 1280, height: Math.ceil(y + height) + 5 });
   await page.keyboard.press('Tab');
   await expect(days).toBeFocused();
-  const isCovered = await days.evaluate((field) => {
-    const { left, top, height } = field.getBoundingClientRect();
-    return document.elementFromPoint(left + 20, top + height / 2) !== field;
-  });
-  expect(isCovered).toBe(false);
+  expect(await isCovered(days)).toBe(false);
   await press(page, 'Save changes');
   await expect(page.getByRole('dialog')).toHaveCount(0);
   await expect(row(page, 'orchard').locator('img')).toHaveCount(0);

@@ -63,10 +63,10 @@ const REFUSALS = {
               [(formData)]="channelFormData"
             />
           </div>
-          @if (refusal(); as text) {
-            <app-alert type="danger">{{ text | translate }}</app-alert>
-          }
           <footer>
+            @if (refusal(); as text) {
+              <app-alert type="danger">{{ text | translate }}</app-alert>
+            }
             <app-button
               text="dashboard.chats.editChannelModal.cancelButton"
               buttonType="textButton"
