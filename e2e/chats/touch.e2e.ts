@@ -2,6 +2,7 @@ import { devices } from '@playwright/test';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { row } from '../support/steps';
 import { swipe } from '../support/swipe';
 
 const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
@@ -45,4 +46,16 @@ test('a finger that slips a little still taps', async ({ page }) => {
   await touch('touchMove', 4.5);
   await touch('touchEnd');
   await expect(page.locator('app-chat-head')).toContainText('Mara Lindqvist');
+});
+
+test.describe('on a tablet that passes for a computer', () => {
+  test.use({ userAgent: devices['Desktop Safari'].userAgent, viewport: { width: 820, height: 1180 } });
+
+  test('the open chat shows the menu of its row', async ({ page }) => {
+    await signIn(page);
+    await row(page, 'Mara Lindqvist').tap();
+    await page.locator('app-chat-list-item').getByRole('button', { name: 'More' }).tap();
+    await page.getByRole('menuitem', { name: 'Mark as unread' }).tap();
+    await expect(row(page, 'Mara Lindqvist')).toContainText('unread');
+  });
 });
