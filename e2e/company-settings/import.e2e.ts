@@ -73,6 +73,9 @@ test('imports a list, and prints a letter for each new user', async ({ page, ser
   await upload(page, 'Vorname;Name;Mail\n"Zed;Open;\nZora;Quote;');
   await expect(page.getByRole('alert').filter({ hasText: 'in row 2' })).toBeVisible();
   await expectAccessible(page);
+  const wizardStep = page.locator('app-wizard-step:not([hidden])');
+  await wizardStep.evaluate((element) => element.scrollBy(99, 0));
+  expect(await wizardStep.evaluate((element) => element.scrollLeft)).toBe(0);
 
   const list =
     'Vorname;Name;Mail;Gruppe;Gruppe;Team;Shoe\nAaltje;Müller;;On call;Dive;Blue;9\nAamir;Two;;;;;\n';
