@@ -20,7 +20,7 @@ import { ChangeDetectionStrategy, Component, input } from '@angular/core';
       overflow: auto;
       list-style: disc;
       color: var(--text);
-      white-space: nowrap;
+      overflow-wrap: anywhere;
       scrollbar-width: thin;
     }
   `,
