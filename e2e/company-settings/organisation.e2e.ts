@@ -124,10 +124,11 @@ test('creates, edits, hides and deletes channels', async ({ page, otherPage, ser
   await confirm(page, 'Discard');
   await expect(otherPage.getByRole('link', { name: '#all-hands' })).toBeVisible();
 
+  await page.setViewportSize({ width: 1280, height: 600 });
   await act(page, 'all-hands', 'Edit');
   await page.getByRole('dialog').getByRole('textbox').first().fill('canteen');
   await confirm(page, 'Save');
-  await expect(page.getByRole('dialog').getByRole('alert')).toBeVisible();
+  await expect(page.getByRole('dialog').getByRole('alert')).toBeInViewport({ ratio: 1 });
   await page.getByRole('dialog').getByRole('textbox').first().fill('assembly');
   await confirm(page, 'Save');
   await expect(otherPage.getByRole('link', { name: '#assembly' })).toBeVisible();

@@ -48,34 +48,34 @@ const REFUSALS: Record<string, string | undefined> = {
           'dashboard.companySettings.channels.editChannelModal.title' | translate
         }}</app-modal-head>
         <app-modal-content>
-          <div class="stack">
-            <app-channel-form
-              #form
-              [editMode]="true"
-              [hideType]="channel().channelType === encrypted"
-              [hideWritePermissions]="!hasReadOnlyChannels"
-              [hideMessageTtl]="true"
-              [hideDisclaimer]="true"
-              [(formData)]="formData"
-            />
+          <app-channel-form
+            #form
+            [editMode]="true"
+            [hideType]="channel().channelType === encrypted"
+            [hideWritePermissions]="!hasReadOnlyChannels"
+            [hideMessageTtl]="true"
+            [hideDisclaimer]="true"
+            [(formData)]="formData"
+          />
+        </app-modal-content>
+        <app-modal-footer>
+          <div class="foot">
             @if (failure(); as failure) {
               <app-refusal [error]="failure.error" [text]="failure.text" />
             }
+            <app-button
+              text="dashboard.companySettings.channels.editChannelModal.button.submit"
+              buttonType="containedButton"
+              [disabled]="!form.isValid()"
+              [loading]="isSaving()"
+              (clicked)="saveChannel()"
+            />
           </div>
-        </app-modal-content>
-        <app-modal-footer>
-          <app-button
-            text="dashboard.companySettings.channels.editChannelModal.button.submit"
-            buttonType="containedButton"
-            [disabled]="!form.isValid()"
-            [loading]="isSaving()"
-            (clicked)="saveChannel()"
-          />
         </app-modal-footer>
       </app-modal>
     </app-form-redirection-guard>
   `,
-  styleUrl: '../cards.css',
+  styleUrl: '../record-form/form-foot.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class EditCompanyChannelComponent {
