@@ -1,9 +1,9 @@
 import { inject, Injectable, Injector } from '@angular/core';
-import { type CanActivateFn, type CanMatchFn, Router } from '@angular/router';
+import { type CanActivateFn, type CanMatchFn, NavigationEnd, Router, type UrlTree } from '@angular/router';
 import { AuthService } from '@api/auth/auth.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { loadMessaging } from '@messaging/provide-messaging';
-import { firstValueFrom } from 'rxjs';
+import { first, firstValueFrom } from 'rxjs';
 import { ServerTroubleService } from './no-connection/server-trouble.service';
 
 /** Checks the session and loads the first chats, each as early as it can. */
@@ -12,8 +12,25 @@ class DashboardStart {
   private readonly injector = inject(Injector);
   private readonly auth = inject(AuthService);
   private readonly trouble = inject(ServerTroubleService);
+  private readonly router = inject(Router);
 
   private early?: Promise<boolean>;
+  private wanted?: UrlTree;
+
+  /** A link from a mail or another program may open the client before its reader has logged in. */
+  rememberLink(): void {
+    this.wanted = this.router.currentNavigation()?.initialUrl;
+  }
+
+  /** Only once the chats are open: people stay there when the link leads to what is closed to them. */
+  followLink(): void {
+    const { wanted } = this;
+    this.wanted = undefined;
+    if (wanted?.root.hasChildren())
+      this.router.events
+        .pipe(first((event) => event instanceof NavigationEnd))
+        .subscribe(() => void this.router.navigateByUrl(wanted));
+  }
 
   /** Begins before the dashboard's code is there. */
   prepare(): void {
@@ -48,14 +65,21 @@ class DashboardStart {
 /** Keeps the dashboard's code from people who are not signed in, and begins its start while that code is fetched. */
 export const sessionGuard: CanMatchFn = () => {
   const router = inject(Router);
+  const start = inject(DashboardStart);
   // There is nothing to end, and a server address that was just entered must stay.
-  if (!inject(TolvarinService).clientSecret) return router.parseUrl('/start/login');
-  if (!router.navigated) inject(DashboardStart).prepare();
+  if (!inject(TolvarinService).clientSecret) {
+    start.rememberLink();
+    return router.parseUrl('/start/login');
+  }
+  if (!router.navigated) start.prepare();
   return true;
 };
 
 /** Opens the dashboard for a session that the server accepts, once its first chats are there. */
 export const authGuard: CanActivateFn = async () => {
   const router = inject(Router);
-  return (await inject(DashboardStart).run()) || router.parseUrl('/logout');
+  const start = inject(DashboardStart);
+  if (!(await start.run())) return router.parseUrl('/logout');
+  start.followLink();
+  return true;
 };

@@ -129,6 +129,23 @@ test('what is typed before the password field is there does not show behind the 
   await expectAccessible(page);
 });
 
+test('a link that was opened without a session leads to its page after the login, or to the chats when that is closed', async ({
+  browser,
+  server,
+}) => {
+  const [lene, mara] = demoAccounts;
+  for (const [account, link, opened] of [
+    [lene, 'calendar/weekly', 'calendar/weekly'],
+    [mara, 'broadcasts', 'chats'],
+  ] as const) {
+    const page = await browser.newPage();
+    await page.goto(`${server.url}/#/${link}`);
+    await signInWithForm(page, account);
+    await expect(page).toHaveURL(`${server.url}/#/${opened}`);
+    await page.close();
+  }
+});
+
 test('a login that is answered after a step back signs nobody in', async ({ page, server }) => {
   let answer!: (value?: unknown) => void;
   server.faults.next('/auth/login', { heldUntil: new Promise((resolve) => (answer = resolve)) });
