@@ -183,6 +183,9 @@ test('a relayed video call is answered on one of two devices, and goes on while 
   await confirmError(page, "You're already making a call");
   expect(server.state.calls.size).toBe(1);
 
+  await page.keyboard.press('Control+k');
+  await button(page, 'Enlarge').click();
+  await expect(callWindow(page).getByRole('timer')).toBeVisible();
   await button(otherPage, 'Hang up').click();
   await expectEnded(page, otherPage);
   await expect(page.locator('app-draggable-window')).toHaveCount(0);

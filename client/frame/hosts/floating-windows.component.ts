@@ -1,6 +1,7 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { dialogCount } from '@kit/overlay/modal-layers';
 import { DraggableWindowComponent } from '@kit/window/draggable-window.component';
 import { FloatingWindowService } from '@kit/window/floating-window.service';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -29,6 +30,13 @@ import { TranslatePipe } from '@ngx-translate/core';
       pointer-events: none;
     }
 
+    /* Whoever opens a file or a form still sees and reaches the call. In a smaller window it would cover the buttons. */
+    @media (width >= 1100px) {
+      :host(.over-dialog) {
+        z-index: calc(var(--layer-floating) + 1);
+      }
+    }
+
     /* A new window covers neither the icon column nor the buttons in the heads of the chat and of its dialogs. */
     app-draggable-window {
       inset-block-start: 148px;
@@ -36,8 +44,10 @@ import { TranslatePipe } from '@ngx-translate/core';
       pointer-events: auto;
     }
   `,
+  host: { '[class.over-dialog]': 'dialogCount() > 0' },
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class FloatingWindowsComponent {
+  protected readonly dialogCount = dialogCount;
   protected readonly windows = toSignal(inject(FloatingWindowService).windows$, { initialValue: [] });
 }
