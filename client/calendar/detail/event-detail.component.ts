@@ -24,7 +24,7 @@ import { EventParticipantsListComponent } from './event-participants-list.compon
     <div class="facts">
       @if (shown.location) {
         <div class="place">
-          <app-icon icon="location" /><bdi>{{ shown.location | displayText }}</bdi>
+          <app-icon icon="location" /><bdi [appLinkify]="shown.location | displayText"></bdi>
         </div>
       }
       @if (shown.allDay) {
