@@ -65,7 +65,7 @@ export class ChatDialogsComponent {
   }
 
   mayCreate(type: ChatTypeEnum): boolean {
-    return type === ChatTypeEnum.Channel || this.mayCreateConversation();
+    return type === ChatTypeEnum.Channel ? this.mayCreateChannel() : this.mayCreateConversation();
   }
 
   create(type: ChatTypeEnum): void {
