@@ -160,7 +160,7 @@ test('who may not invite gets neither the button nor the page', async ({ page })
   await expect(page).toHaveURL(/client-settings\/(?!register-token)/);
 });
 
-test('an organisation can be left, joined again with a key, and the membership extended', async ({
+test('an organisation can be left, but not by its manager, joined again with a key, and the membership extended', async ({
   page,
   server,
 }) => {
@@ -210,6 +210,14 @@ test('an organisation can be left, joined again with a key, and the membership e
   await field.press('Enter');
   await expect(page.getByText('Your membership has been extended.')).toBeVisible();
   await expect(row).toContainText('30 days');
+
+  await page.setViewportSize({ width: 600, height: 800 });
+  await page
+    .getByRole('row')
+    .filter({ hasText: 'Norrvik Grid' })
+    .getByRole('button', { name: 'More' })
+    .click();
+  await expect(page.getByRole('menuitem')).toHaveText(['Show details']);
 });
 
 test('the call settings are saved, and leave no camera or microphone open', async ({ page }) => {

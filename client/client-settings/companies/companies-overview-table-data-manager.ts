@@ -23,6 +23,7 @@ export interface CompaniesPage {
   companies(): readonly Company[];
   openExtension(): void;
   showDetails(row: CompanyRow): void;
+  mayLeave(company: Company): boolean;
   leaveOrganisation(company: Company): unknown;
 }
 
@@ -68,7 +69,7 @@ export class CompaniesOverviewTableDataManager extends LazyTableLoader<Company> 
     return [
       ...(company.membership_expiry ? [CompaniesTableButtons.OpenExtendOrganisation] : []),
       CompaniesTableButtons.ShowOrgaDetails,
-      ...(company.settings?.self_deletion ? [CompaniesTableButtons.OpenLeaveOrganisation] : []),
+      ...(this.page.mayLeave(company) ? [CompaniesTableButtons.OpenLeaveOrganisation] : []),
     ];
   }
 

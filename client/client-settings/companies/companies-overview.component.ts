@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, effect, inject, signal } from '@angular/core';
 import { CompanyService } from '@api/company/company.service';
 import { Company } from '@core/models/company/company';
+import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectCompanies } from '@core/store/companies';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
@@ -60,6 +61,7 @@ import { type KeyPurpose, MembershipKeyModalComponent } from './membership-key-m
 export class CompaniesOverviewComponent implements CompaniesPage {
   private readonly companyApi = inject(CompanyService);
   private readonly data = inject(DataManagerService);
+  private readonly session = inject(TolvarinService);
   private readonly dialogs = injectDialogs();
   readonly companies = inject(Store).selectSignal(selectCompanies);
 
@@ -80,6 +82,11 @@ export class CompaniesOverviewComponent implements CompaniesPage {
 
   showDetails(row: CompanyRow): void {
     this.details.set(row);
+  }
+
+  /** An organisation's manager has to stay. */
+  mayLeave({ managerId, settings }: Company): boolean {
+    return !!settings?.self_deletion && managerId !== this.session.userInfo?.id;
   }
 
   async leaveOrganisation({ id, name }: Company): Promise<void> {
