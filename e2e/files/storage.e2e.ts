@@ -8,7 +8,7 @@ import { expect, test } from '../support/fixtures';
 import { bubble, choose, openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { chooseFromMenu, openStorage, row, select, storedFile, upload } from './storage-page';
-import { button, carry, savedBy } from '../support/steps';
+import { button, carry, openPanel, savedBy } from '../support/steps';
 import { expectToast } from '../support/toasts';
 
 const refusal = { refuse: 'no_permission' };
@@ -202,6 +202,7 @@ test('the switch of a link follows the server, and a failed lookup does not read
 
 test("a file is sent to a chat, whose own storage takes uploads encrypted while the user's stays plain", async ({
   page,
+  otherPage,
   server,
 }) => {
   await chooseFromMenu(page, 'East line at sunrise.jpg', 'Send to chats');
@@ -239,6 +240,12 @@ test("a file is sent to a chat, whose own storage takes uploads encrypted while 
   await carry(page.locator('app-cloud-list .drop-area'), ['dragenter', 'drop'], [dropped]);
   await expect(row(page, 'Dropped.txt')).toBeVisible();
   await expect(row(page, 'Mine.txt')).toBeVisible();
+
+  await signIn(otherPage, demoAccounts[1]);
+  await openChat(otherPage, 'announcements');
+  await openPanel(otherPage, 'Shared files');
+  await carry(otherPage.locator('app-cloud-list .drop-area'), ['dragenter', 'drop'], [dropped]);
+  await expect(otherPage.getByRole('dialog')).toContainText('permission to upload to this folder');
 });
 
 test('whoever deletes a file learns which chats have it, and the others can still save it there', async ({

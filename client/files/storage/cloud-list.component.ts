@@ -11,6 +11,7 @@ import {
   signal,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { CloudFolder } from '@core/models/files/cloud-folder';
@@ -72,6 +73,7 @@ export class CloudListComponent implements OnInit {
   private readonly actions = inject(CloudItemActions);
   private readonly sync = inject(FolderSyncActions);
   private readonly uploads = inject(StorageUploads);
+  private readonly messages = inject(GlobalDialogMessageService);
   private readonly session = inject(TolvarinService);
   private readonly store = inject(Store);
   private readonly socket = inject(SocketConnectionService);
@@ -127,7 +129,8 @@ export class CloudListComponent implements OnInit {
   }
 
   protected onDrop(files: File[]): void {
-    if (!this.uploadAllowed()) return;
+    if (!this.uploadAllowed())
+      return this.messages.showError(GlobalErrorKey.CloudNoPermissionToUploadToFolder);
     this.storage.showOwnFiles();
     void this.uploads.uploadFiles(files, this.chat());
   }
