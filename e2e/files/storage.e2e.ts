@@ -190,11 +190,15 @@ test('the switch of a link follows the server, and a failed lookup does not read
   await expect(status).toHaveText('Activated');
   expect((await fetch(url)).status).toBe(200);
   await expectAccessible(page);
+  server.faults.next('/share/revoke', 'lost answer');
   await status.getByText('Activated').click();
   await expect.poll(async () => (await fetch(url)).status).toBe(404);
   await expect(status).toHaveText('Deactivated');
+  await expect(dialog.getByText('The link could not be changed.')).toBeHidden();
+  server.faults.next('/share/delete', 'lost answer');
+  await button(dialog, 'Delete Link').click();
+  await expect(dialog).toBeHidden();
 
-  await button(dialog, 'Close dialog').click();
   await chooseFromMenu(page, 'Projects', 'Generate link');
   await button(page, 'Generate Link').click();
   await expect(address).toHaveValue(/^http/);

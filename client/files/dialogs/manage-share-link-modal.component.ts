@@ -103,18 +103,19 @@ export class ManageShareLinkModalComponent implements OnInit {
 
   protected async changeLinkStatus(): Promise<void> {
     const ids = this.ids();
-    const link = await this.request(
-      this.isActive() ? this.shares.revoke(...ids) : this.shares.reactivate(...ids),
-    );
-    if (link instanceof ApiError) this.hasChangeFailed.set(true);
+    const wasActive = this.isActive();
+    const link = await this.request(wasActive ? this.shares.revoke(...ids) : this.shares.reactivate(...ids));
+    if (link instanceof ApiError) await this.load();
     else this.share.set(link);
+    this.hasChangeFailed.set(this.isActive() === wasActive);
     this.statusSwitch.set(this.isActive());
   }
 
   protected async deleteLink(): Promise<void> {
     if (this.loading()) return;
     const answer = await this.request(this.shares.delete(...this.ids()));
-    if (answer !== true) this.hasChangeFailed.set(true);
+    if (answer !== true) await this.load();
+    if (answer !== true && this.share()) this.hasChangeFailed.set(true);
     else if (!this.lifetime.destroyed) this.closed.emit();
   }
 
