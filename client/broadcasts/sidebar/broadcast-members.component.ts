@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, resource, signal } from '@angular/core';
 import type { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
@@ -109,7 +109,8 @@ export class BroadcastMembersComponent {
     this.isRemoving.set(true);
     const result = await this.service.removeMember(this.listId(), member.id);
     this.isRemoving.set(false);
-    if (result === true) this.answer.set(this.members()?.filter(({ id }) => id !== member.id));
-    else this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    if (result === true) return this.answer.set(this.members()?.filter(({ id }) => id !== member.id));
+    this.messages.showToastFailure(result);
+    if (result.isUnanswered) this.answer.reload();
   }
 }

@@ -3,11 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChannelsService } from '@api/channels/channels.service';
 import type { Page } from '@api/page';
 import { inSteps } from '@api/steps';
-import {
-  DialogMessageKind,
-  GlobalDialogMessageService,
-  GlobalErrorKey,
-} from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { ChannelMembersFilter, Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
@@ -318,8 +314,7 @@ export class ChatMembersService {
   }
 
   private showRefusal(refusal: ApiError): void {
-    if (!this.refusedSignature.explain(refusal))
-      this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
+    if (!this.refusedSignature.explain(refusal)) this.dialogs.showToastFailure(refusal);
   }
 }
 

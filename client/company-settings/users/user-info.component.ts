@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, output } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { injectCopy } from '@core/dialogs/inject-copy';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
@@ -119,8 +119,10 @@ export class UserInfoComponent {
     const answer = await firstValueFrom(
       this.manage.removeUsersFromGroup(this.admin.companyId(), groupId, [user.id]),
     );
-    if (answer instanceof ApiError) this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
-    else if (user.id === this.user()?.id)
+    if (answer instanceof ApiError) {
+      this.messages.showToastFailure(answer);
+      if (answer.isUnanswered) this.groups.reload();
+    } else if (user.id === this.user()?.id)
       this.groups.items.update((groups) => groups.filter(({ id }) => id !== groupId));
   }
 

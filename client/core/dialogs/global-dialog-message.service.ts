@@ -4,6 +4,7 @@ import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, firstValueFrom, Observable } from 'rxjs';
 import { DialogActions, DialogMessage, DialogMessageKind, ErrorMessageReaction } from './dialog-message';
 import { GlobalErrorKey } from './global-error-key';
+import { type ApiError, NO_ANSWER } from '../request/api-error';
 
 export { DialogMessageKind, ErrorMessageReaction } from './dialog-message';
 export { GlobalErrorKey } from './global-error-key';
@@ -123,6 +124,12 @@ export class GlobalDialogMessageService {
 
   showToastError(key: GlobalErrorKey, parameters?: TextParameters): void {
     this.showToast(DialogMessageKind.error, this.text(`globalError.${key}.title`, parameters)).subscribe();
+  }
+
+  /** For a change that the screen has no words of its own for. */
+  showToastFailure({ isUnanswered }: ApiError): void {
+    if (isUnanswered) this.showToastWithHtml(DialogMessageKind.error, NO_ANSWER).subscribe();
+    else this.showToastError(GlobalErrorKey.GeneralRequestError);
   }
 
   /** Called by the display when the user chose, or when a message closed by itself. */

@@ -80,7 +80,7 @@ export class ChatActionsService {
   archiveConversation(chat: Chat): Observable<true | ApiError> {
     return this.messages.archiveConversation(chat.id).pipe(
       tap((result) => {
-        if (result !== true) return this.tellRefusal();
+        if (result !== true) return this.dialogs.showToastFailure(result);
         if (this.chats.isActiveChat(chat)) this.chats.setActiveChat(null);
         this.chats.removeChat(chat);
       }),
