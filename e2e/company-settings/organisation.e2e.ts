@@ -207,6 +207,7 @@ test('edits another organisation than the active one, and a new logo leaves unsa
   ]);
 
   await button(page, 'Delete organisation').click();
+  server.faults.next('/server/delete_company', 'lost answer');
   await confirm(page, 'Delete');
   await expect(name).toHaveValue('Norrvik Grid');
 });

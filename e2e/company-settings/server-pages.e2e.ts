@@ -248,6 +248,8 @@ test.describe('in the edition with an audit log', () => {
 for (const [path, name, entry, confirm, call] of [
   ['user-groups', 'Move team', 'Delete contact group', 'Delete contact group', '/manage/delete_group'],
   ['permissions', 'Shift lead', 'Delete role', 'Delete permanently', '/permissions/delete'],
+  ['user', 'Amira Haddouri', 'Remove user', 'Remove', '/manage/delete_users'],
+  ['user-infos', 'Extension', 'Delete', 'Delete', '/manage/delete_company_user_attribute'],
 ])
   test(`${path}: what was deleted leaves the list although the answer was lost`, async ({ page, server }) => {
     await open(page, path);

@@ -234,6 +234,7 @@ test('a deactivated person loses the organisation at once, and is signed out on 
   await confirm(page, 'Delete all devices');
   await expect(dialog(page)).toContainText(/Online.*Signing out failed/);
   await expectAccessible(page);
+  server.faults.next('/manage/remove_all_devices_by_user', 'lost answer');
   await confirm(page, 'Delete all devices');
   await expect(dialog(page)).toContainText('No active devices available.');
 });

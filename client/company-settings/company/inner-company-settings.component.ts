@@ -203,7 +203,7 @@ export class InnerCompanySettingsComponent {
       confirm: 'dashboard.companySettings.company.delete.modal.delete',
       danger: true,
       action: async () => {
-        this.afterDeletion(await firstValueFrom(this.companyApi.deleteCompany(this.companyId)));
+        await this.afterDeletion(await firstValueFrom(this.companyApi.deleteCompany(this.companyId)));
         return true;
       },
     });
@@ -220,15 +220,20 @@ export class InnerCompanySettingsComponent {
     return undefined;
   }
 
-  private afterDeletion(answer: true | ApiError): void {
-    if (answer instanceof ApiError) {
+  private async afterDeletion(answer: true | ApiError): Promise<void> {
+    if (answer instanceof ApiError && !(await this.isGone())) {
       const isProtected = answer.shortMessage === 'invalid_request';
-      return this.messages.showError(
-        isProtected ? GlobalErrorKey.NotDeletableCompany : GlobalErrorKey.CompanyDeletionFailed,
-      );
+      const refusal = isProtected ? GlobalErrorKey.NotDeletableCompany : GlobalErrorKey.CompanyDeletionFailed;
+      return this.messages.showError(answer.isUnanswered ? GlobalErrorKey.NoAnswer : refusal);
     }
     this.administration.removeLoadedCompany(this.companyId);
     if (this.administration.companyId() === this.companyId) void this.administration.setSelectedCompany(null);
+  }
+
+  /** It may have been deleted without an answer, and a browser that asks again is refused. */
+  private async isGone(): Promise<boolean> {
+    const companies = await firstValueFrom(this.administration.getCompanies());
+    return !(companies instanceof ApiError) && !companies.some(({ id }) => id === this.companyId);
   }
 
   private showRefusal({ shortMessage: error }: ApiError): false {

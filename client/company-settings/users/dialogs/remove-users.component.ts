@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import type { User } from '@core/models/people/user';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { ModalConfirmationComponent } from '@kit/modal/modal-confirmation.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -16,31 +17,36 @@ import { changeAll, idsOf } from '../user-changes';
       confirmButtonText="dashboard.companySettings.user.context.remove.warning.delete"
       rejectButtonText="globalError.action.Cancel"
       [title]="'dashboard.companySettings.user.context.remove.warning.title' | translate"
-      [message]="
-        'dashboard.companySettings.user.context.remove.warning.description'
-          | translate: { userName: users()[0].name }
-      "
-      [messageTemplate]="users().length > 1 ? plural : undefined"
+      [messageTemplate]="message"
       [danger]="true"
       [allowClose]="true"
       [busy]="isRunning()"
-      [error]="hasFailed() ? ('dashboard.companySettings.user.context.remove.failed' | translate) : ''"
+      [error]="error() | translate"
       (confirmed)="removeUser()"
       (rejected)="closed.emit(false)"
     />
-    <ng-template #plural>
-      <p>
-        {{ 'dashboard.companySettings.user.context.remove.warning.plural.1' | translate
-        }}<b>{{
-          'dashboard.companySettings.user.context.remove.warning.plural.1.1'
-            | translate: { usersLength: users().length }
-        }}</b
-        >{{ 'dashboard.companySettings.user.context.remove.warning.plural.1.2' | translate }}
-      </p>
-      <p>{{ 'dashboard.companySettings.user.context.remove.warning.plural.2' | translate }}</p>
-      <p>
-        <b>{{ 'dashboard.companySettings.user.context.remove.warning.plural.3' | translate }}</b>
-      </p>
+    <ng-template #message>
+      @if (users().length > 1) {
+        <p>
+          {{ 'dashboard.companySettings.user.context.remove.warning.plural.1' | translate
+          }}<b>{{
+            'dashboard.companySettings.user.context.remove.warning.plural.1.1'
+              | translate: { usersLength: users().length }
+          }}</b
+          >{{ 'dashboard.companySettings.user.context.remove.warning.plural.1.2' | translate }}
+        </p>
+        <p>{{ 'dashboard.companySettings.user.context.remove.warning.plural.2' | translate }}</p>
+        <p>
+          <b>{{ 'dashboard.companySettings.user.context.remove.warning.plural.3' | translate }}</b>
+        </p>
+      } @else {
+        <p>
+          {{
+            'dashboard.companySettings.user.context.remove.warning.description'
+              | translate: { userName: users()[0].name }
+          }}
+        </p>
+      }
     </ng-template>
   `,
   styles: `
@@ -55,18 +61,23 @@ export class RemoveUsersComponent {
   readonly closed = output<boolean>();
   private readonly manage = inject(ManageService);
   private readonly lifetime = inject(DestroyRef);
-  private readonly companyId = inject(CompanySettingsService).companyId();
+  private readonly admin = inject(CompanySettingsService);
+  private readonly companyId = this.admin.companyId();
 
   protected readonly isRunning = signal(false);
-  protected readonly hasFailed = signal(false);
+  protected readonly error = signal('');
 
   protected async removeUser(): Promise<void> {
     this.isRunning.set(true);
+    this.error.set('');
     const answer = await changeAll(this.manage, this.companyId, idsOf(this.users()), (ids) =>
       firstValueFrom(this.manage.deleteUsersFromCompany(this.companyId, ids)),
     );
-    this.hasFailed.set(answer !== true);
     this.isRunning.set(false);
-    if (!this.hasFailed() && !this.lifetime.destroyed) this.closed.emit(true);
+    if (answer instanceof ApiError) {
+      const { isUnanswered } = answer;
+      this.error.set(isUnanswered ? NO_ANSWER : 'dashboard.companySettings.user.context.remove.failed');
+      if (isUnanswered) this.admin.usersChanged$.next();
+    } else if (!this.lifetime.destroyed) this.closed.emit(true);
   }
 }

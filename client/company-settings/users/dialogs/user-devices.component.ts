@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, inject, input, output, signal } fro
 import { UsersService } from '@api/users/users.service';
 import type { Device } from '@core/models/people/device';
 import type { User } from '@core/models/people/user';
-import { ApiError } from '@core/request/api-error';
+import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { loadedList } from '@kit/lists/loaded-list';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
@@ -77,10 +77,8 @@ import { CompanySettingsService } from '../../company-settings.service';
           } @else {
             <p role="status">{{ 'dashboard.companySettings.user.devicesModal.noDevices' | translate }}</p>
           }
-          @if (hasFailed()) {
-            <app-alert type="danger">{{
-              'dashboard.companySettings.user.devicesModal.failed' | translate
-            }}</app-alert>
+          @if (error()) {
+            <app-alert type="danger">{{ error() | translate }}</app-alert>
           }
         </div>
       </app-modal-content>
@@ -136,7 +134,7 @@ export class UserDevicesComponent {
 
   protected readonly devices = loadedList(() => this.users.getUserDevices(this.companyId, this.user().id));
   protected readonly isRunning = signal(false);
-  protected readonly hasFailed = signal(false);
+  protected readonly error = signal('');
 
   protected lastRequest(device: Device): string {
     return dayjs.unix(device.lastRequest).format('DD.MM.YYYY HH:mm');
@@ -156,8 +154,12 @@ export class UserDevicesComponent {
   private async succeeds(request: () => Observable<unknown>): Promise<boolean> {
     if (this.isRunning()) return false;
     this.isRunning.set(true);
-    this.hasFailed.set((await firstValueFrom(request())) instanceof ApiError);
+    this.error.set('');
+    const answer = await firstValueFrom(request());
     this.isRunning.set(false);
-    return !this.hasFailed();
+    if (!(answer instanceof ApiError)) return true;
+    this.error.set(answer.isUnanswered ? NO_ANSWER : 'dashboard.companySettings.user.devicesModal.failed');
+    if (answer.isUnanswered) this.devices.reload();
+    return false;
   }
 }
