@@ -47,6 +47,7 @@ import { changeAll, idsOf } from '../user-changes';
           }}
         </p>
       }
+      <p>{{ 'dashboard.companySettings.user.context.remove.warning.channels' | translate }}</p>
     </ng-template>
   `,
   styles: `
