@@ -41,19 +41,19 @@ export class NotificationActionsService {
 
   async acceptInvite({ id, content }: ServerNotification): Promise<void> {
     if (!(content instanceof ChannelInvite)) return;
-    const isAccepted = (await firstValueFrom(this.channels.acceptInvite(content.id))) === true;
-    await Promise.all([this.settle(id, isAccepted), isAccepted && this.openChannel(content.channel.id)]);
+    const answer = await firstValueFrom(this.channels.acceptInvite(content.id));
+    await Promise.all([this.settle(id, answer), answer === true && this.openChannel(content.channel.id)]);
   }
 
   async declineInvite({ id, content }: ServerNotification): Promise<void> {
     if (!(content instanceof ChannelInvite)) return;
-    await this.settle(id, (await firstValueFrom(this.channels.declineInvite(content.id))) === true);
+    await this.settle(id, await firstValueFrom(this.channels.declineInvite(content.id)));
   }
 
   async respondToEvent({ id, content }: ServerNotification, status: EventInviteStatus): Promise<void> {
     if (!(content instanceof CalendarEvent)) return;
     const answer: unknown = await firstValueFrom(this.eventResponses.respond(status, content));
-    await this.settle(id, !(answer instanceof ApiError));
+    await this.settle(id, answer instanceof ApiError ? answer : true);
   }
 
   /** Hands the member every chat key that they lack; the request stays until all have arrived. */
@@ -115,8 +115,9 @@ export class NotificationActionsService {
     await this.router.navigate(['/client-settings/companies']);
   }
 
-  private async settle(id: number, isAnswered: boolean): Promise<void> {
-    if (!isAnswered) return this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+  private async settle(id: number, answer: boolean | ApiError): Promise<void> {
+    if (answer instanceof ApiError) return this.messages.showToastFailure(answer);
+    if (!answer) return this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
     // The server may have taken it away with the answer; its list tells.
     if (!(await this.center.remove(id))) await this.center.loadNext(0);
   }
