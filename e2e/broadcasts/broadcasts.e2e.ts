@@ -201,11 +201,13 @@ test('a list is edited, loses a recipient and is deleted, and every refusal is s
   const rows = page.getByRole('region', { name: 'Recipients' }).getByRole('listitem');
   await expect(rows).toHaveCount(3);
   await expectAccessible(page);
+  server.faults.next('/broadcast/remove', 'lost answer');
   for (const left of [2, 1]) {
     await press(rows.first(), 'More');
     await choose(page, 'Remove member');
     await expect(rows).toHaveCount(left);
   }
+  await expectToast(page, 'not known whether this was done');
   await expect(head(page)).toContainText('1 Recipient');
   await expect(rows.getByRole('button', { name: 'More' })).toHaveCount(0);
   expect(recipients()).toEqual(['Tobias']);

@@ -70,7 +70,11 @@ test('a panel that lies over the chat gives it free', async ({ page }) => {
   }
 });
 
-test('a manager promotes and removes a member, who loses the channel', async ({ page, otherPage }) => {
+test('a manager promotes and removes a member, who loses the channel', async ({
+  page,
+  otherPage,
+  server,
+}) => {
   await Promise.all([signIn(page), signIn(otherPage, mara)]);
   await row(page, '#control-room').click();
   await press(page, '12 Members');
@@ -80,7 +84,9 @@ test('a manager promotes and removes a member, who loses the channel', async ({ 
   await expect(member).toContainText('Manager');
   await expectAccessible(page);
   await member.getByRole('button', { name: 'More' }).click();
+  server.faults.next('/channels/removeUser', 'lost answer');
   await choose(page, 'Remove member');
+  await expectToast(page, 'not known whether this was done');
   await expect(member).toHaveCount(0);
   await expect(page.getByRole('button', { name: '11 Members' })).toBeVisible();
   await expect(row(otherPage, '#control-room')).toHaveCount(0);
