@@ -4,6 +4,7 @@ import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
 import { ApiError } from '@core/request/api-error';
 import { findLatest } from '@kit/modal/shared-edits';
 import { SetActiveSidebarChatTypeAction } from '@core/store/active-sidebar';
+import { liesOverChat } from '@messaging/chats/chat-messages-sidebar.service';
 import { Store } from '@ngrx/store';
 import { BehaviorSubject, type Subscription, firstValueFrom } from 'rxjs';
 
@@ -91,8 +92,15 @@ export class BroadcastService {
   }
 
   setActualBroadcast(list: BroadcastList | undefined): void {
+    const isOther = list?.id !== this.actualBroadcast$.value?.id;
     this.actualBroadcast$.next(list);
     if (!list?.id) this.setSidebarMode(BroadcastInfoTypeEnum.Hidden);
+    else if (isOther) this.uncoverConversation();
+  }
+
+  /** Closes a panel that lies over the conversation. */
+  uncoverConversation(): void {
+    if (liesOverChat()) this.setSidebarMode(BroadcastInfoTypeEnum.Hidden);
   }
 
   setSidebarMode(mode: BroadcastInfoTypeEnum): void {

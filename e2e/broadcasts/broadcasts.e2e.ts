@@ -222,6 +222,22 @@ test('a list is edited, loses a recipient and is deleted, and every refusal is s
   await expect(page.locator('app-broadcasts-wrapper').getByRole('listitem')).toHaveCount(2);
 });
 
+test('a panel that lies over a list gives it free', async ({ page }) => {
+  await page.setViewportSize({ width: 1000, height: 700 });
+  await openBroadcasts(page);
+  const ways = {
+    escape: () => page.keyboard.press('Escape'),
+    list: () => page.getByRole('textbox', { name: 'Broadcast to' }).click(),
+    otherList: () => page.locator('app-broadcasts-wrapper').getByText('Visitor days').click(),
+  };
+  for (const leave of Object.values(ways)) {
+    await press(head(page), 'Information');
+    await expect(page.locator('app-broadcast-info').getByRole('button', { name: 'Back' })).toBeFocused();
+    await leave();
+    await expect(page.locator('app-broadcast-info')).toHaveCount(0);
+  }
+});
+
 test('a resend delivers once, whether the answer was lost or the message', async ({ page, server }) => {
   await page.clock.install();
   await openBroadcasts(page);

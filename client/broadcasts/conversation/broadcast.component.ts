@@ -72,7 +72,7 @@ export class BroadcastComponent {
   private readonly viewer = inject(FileViewService);
   private readonly api = inject(BroadcastsService);
   private readonly files = inject(FileFactoryService);
-  private readonly lists = inject(BroadcastService);
+  protected readonly lists = inject(BroadcastService);
   private readonly router = inject(Router);
 
   protected readonly listId = computed(() => this.broadcast().id!);

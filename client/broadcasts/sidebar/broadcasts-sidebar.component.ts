@@ -42,13 +42,14 @@ import { BroadcastMembersComponent } from './broadcast-members.component';
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '(keydown.escape)': 'service.uncoverConversation()' },
 })
 export class BroadcastsSidebarComponent {
   readonly broadcast = input.required<BroadcastList>();
   private readonly frame = inject(RightSidebarService);
   private readonly document = inject(DOCUMENT);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly service = inject(BroadcastService);
+  protected readonly service = inject(BroadcastService);
   private readonly chosen = toSignal(this.service.sidebarMode$, { requireSync: true });
 
   protected readonly mode = computed(() =>
