@@ -195,6 +195,7 @@ test('pasted code keeps its indentation, a link its address, and a table its row
   expect(await paste(`<p>See ${link('our plans')}, or ${link(address)}</p>`)).toEqual([
     `See our plans (${address}), or ${address}`,
   ]);
+  expect(await paste(`<p>${link('<img alt="">')}Thanks</p>`)).toEqual(['Thanks']);
 
   expect(await paste(`<table>\n<tbody>${cells}</tbody></table>`)).toEqual(['Part\tSize\t', 'Screw\t\t3*4*5']);
   await page.keyboard.press('Enter');

@@ -39,7 +39,10 @@ function writeRows(table: HTMLTableElement): void {
   table.replaceWith(...rows);
 }
 
-/** A title tells nobody where its link leads. If nothing else is pasted, only the address is meant. */
+/**
+ * A title tells nobody where its link leads. If nothing else is pasted, only the address is meant. Beside other words, a
+ * link without any is a picture, as of who wrote a message.
+ */
 function writeAddress(link: HTMLAnchorElement, page: HTMLElement): void {
   const address = link.getAttribute('href')?.trim() ?? '';
   if (!/^(https?|mailto):/i.test(address)) return;
@@ -50,8 +53,9 @@ function writeAddress(link: HTMLAnchorElement, page: HTMLElement): void {
       .replace(/\/$/, '');
   const written = address.replace(/^mailto:/i, '');
   if (plain(link.textContent) === plain(address)) return;
-  const isAlone = link.textContent.trim() === page.textContent.trim();
-  link.textContent = isAlone || !link.textContent.trim() ? written : `${link.textContent} (${written})`;
+  const title = link.textContent.trim();
+  if (title === page.textContent.trim()) link.textContent = written;
+  else if (title) link.textContent += ` (${written})`;
 }
 
 /** Takes texts and the three formats from what is pasted. A picture leaves the words that stand for it. */
