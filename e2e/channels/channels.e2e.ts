@@ -93,8 +93,11 @@ test('a public channel is created, and edited with a picture that is then remove
   await page.keyboard.press('Tab');
   await expect(days).toBeFocused();
   expect(await isCovered(days)).toBe(false);
+  await days.hover();
+  await page.mouse.wheel(0, 100);
   await press(page, 'Save changes');
   await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect(channelNamed(server, 'orchard').message_ttl).toBe(30 * 86_400);
   await expect(row(page, 'orchard').locator('img')).toHaveCount(0);
 });
 

@@ -122,6 +122,11 @@ export class LabelInputComponent extends FormControlBase<string | null> {
     this.reportChange(value);
   }
 
+  /** While a number has the focus, the wheel would change it in place of scrolling the page. */
+  protected scrollPast(): void {
+    if (this.type() === 'number') this.field().nativeElement.blur();
+  }
+
   protected leave(): void {
     this.blurred.set(true);
     this.focus.set(false);
