@@ -87,6 +87,15 @@ it('starts a new channel without a deletion period, and sends one in seconds', a
   await page.getByRole('button', { name: text('auto.msg.delete.off') }).click();
   expect(wantedChannel(form.formData(), true).messageTtl).toBe(30 * 86_400);
   expect(wantedChannel(form.formData(), false).messageTtl).toBeNull();
+
+  await field('nameLabel').fill('boats');
+  const days = field('auto.msg.delete.input.label');
+  await days.fill('');
+  expect(form.isValid()).toBe(false);
+  await days.fill('1.000');
+  await userEvent.tab();
+  await expect.poll(() => (days.element() as HTMLInputElement).value).toBe('1');
+  expect(form.isValid()).toBe(true);
 });
 
 it('reports only what was changed in an edited channel', async () => {

@@ -134,7 +134,9 @@ export class ChannelFormComponent implements OnInit {
     const { type, password, passwordRepeat } = this.formData();
     return type === Password && (password ?? '') !== (passwordRepeat ?? '');
   });
-  protected readonly isTtlValid = computed(() => (this.formData().messageTtl ?? 0) >= 0);
+  protected readonly isTtlValid = computed(
+    () => !this.channelAutoMsgDeletion() || (this.formData().messageTtl ?? 0) > 0,
+  );
 
   readonly isValid = computed(() => {
     const { name, type, password } = this.formData();
