@@ -151,16 +151,20 @@ test('a channel event can be filtered, and its line in the chat leads to its day
   await select(page, 'Event type', 'Channel');
   await invite(page, 'canteen');
   await submit(page, 'Create');
-  await page.getByRole('checkbox', { name: 'canteen' }).uncheck();
+  const canteen = page.getByRole('checkbox', { name: 'canteen' });
+  await canteen.uncheck();
   await expect(entries(page, 'Tasting')).toBeHidden();
 
   await page.evaluate(() => (location.hash = '/chats'));
   await row(page, 'canteen').click();
   await page.locator('app-chat-meta-message', { hasText: 'Tasting' }).getByRole('link').click();
   await expect(page).toHaveURL(/daily\/2021-05-12$/);
-  await expect(page.getByRole('checkbox', { name: 'canteen' })).not.toBeChecked();
-  await page.getByRole('checkbox', { name: 'canteen' }).check();
   await expect(entries(page, 'Tasting')).toBeInViewport();
+  await expect(canteen).not.toBeChecked();
+  await canteen.check();
+  await canteen.uncheck();
+  await expect(entries(page, 'Tasting')).toBeHidden();
+  await canteen.check();
 
   // Whoever goes on to another page while the calendar is searched for conflicts still gets the event.
   await startEvent(page, 'Clearing up');

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Injectable, linkedSignal, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { EventsService } from '@api/calendar/events.service';
 import { type CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
@@ -42,6 +42,12 @@ export class EventFilterService {
     channels: {},
     companies: {},
     ...this.storageFilter,
+  });
+  /** The event that the user came for is shown even if its channel is unticked, until they change a tick. */
+  private readonly askedId = linkedSignal<[number | null, EventFilterCriteria], number | null>({
+    source: () => [this.api.soughtId(), this.filterCriteria()],
+    computation: ([id, criteria], previous) =>
+      id ?? (previous?.source[1] === criteria ? previous.value : null),
   });
   /** Of the active organisation. */
   readonly channelsHavingEvents = signal<FilterEntry[]>([]);
@@ -97,14 +103,14 @@ export class EventFilterService {
   }
 
   /** Channels count in the active organisation only; events of organisations come from all of them. */
-  shows({ type, typeId, channelInvites }: CalendarEvent): boolean {
+  shows({ id, type, typeId, channelInvites }: CalendarEvent): boolean {
     switch (type) {
       case CalendarEventType.Personal:
         return this.filterCriteria().privateEvents;
-      case CalendarEventType.Channel:
-        return this.showsAnyOf(
-          channelInvites.filter(({ companyId }) => companyId === this.activeCompanyId()),
-        );
+      case CalendarEventType.Channel: {
+        const channels = channelInvites.filter(({ companyId }) => companyId === this.activeCompanyId());
+        return this.showsAnyOf(channels) || (channels.length > 0 && id === this.askedId());
+      }
       case CalendarEventType.Company:
         return this.availableCompanies().some(({ id }) => id === typeId && this.isChecked('companies', id));
       default:
