@@ -183,7 +183,8 @@ describe('the data folder', () => {
     }
   });
 
-  it('keeps order and deletions, uses no number twice, and outlives a record that cannot be written', async () => {
+  it('keeps order and deletions, uses no number twice, and outlives a record that cannot be written', async (context) => {
+    context.mock.timers.enable({ apis: ['Date'], now: Date.now() });
     const data = await newFolder();
     const reopen = () => {
       const store = new Store(data);
@@ -204,6 +205,11 @@ describe('the data folder', () => {
     assert.deepEqual(second.table.all(), [{ id: 'z', value: 1 }, { id: 'a'.repeat(5000) }]);
     assert.equal(second.table.add({}).id, 2);
     await second.store.close();
+
+    context.mock.timers.tick(3_600_000);
+    const backup = reopen();
+    assert.ok(Number(backup.table.add({}).id) > 3600, 'a number of the last hour, which a backup lacks');
+    await backup.store.close();
   });
 });
 

@@ -1,4 +1,5 @@
 import { open, type Database, type RootDatabase } from 'lmdb';
+import { unixNow } from './clock';
 import type { Id, Table } from './table';
 
 type AnyTable = Pick<Table<{ id: Id }>, 'name' | 'highestId' | 'get'>;
@@ -11,6 +12,7 @@ export class RecordDatabase {
   private readonly root: RootDatabase;
   private readonly records: Database<string, number>;
   private readonly highestIds: Database<number, string>;
+  private readonly times: Database<number, 'written'>;
 
   /** By table name and id. */
   private readonly positions = new Map<string, number>();
@@ -24,6 +26,7 @@ export class RecordDatabase {
     this.root = open({ path, overlappingSync: false });
     this.records = this.root.openDB({ name: 'records', encoding: 'string' });
     this.highestIds = this.root.openDB({ name: 'highestIds' });
+    this.times = this.root.openDB({ name: 'times' });
   }
 
   loadInto(tables: ReadonlyMap<string, Table<{ id: Id }>>): void {
@@ -33,8 +36,11 @@ export class RecordDatabase {
       this.positions.set(nameOf(name, record.id), key);
       this.lastPosition = key;
     }
-    for (const { key, value } of this.highestIds.getRange())
-      tables.get(key)?.restore({ highest: value, records: [] });
+    // This may be a backup that was put back. Open windows then hold records that are newer than it, and would take a
+    // new one with the same number for theirs. A table gets fewer than one record a second, so this passes them all.
+    const skipped = Math.max(0, unixNow() - (this.times.get('written') ?? unixNow()));
+    for (const table of tables.values())
+      table.restore({ highest: (this.highestIds.get(table.name) ?? 0) + skipped, records: [] });
   }
 
   noteChange(table: AnyTable, id: Id): void {
@@ -77,6 +83,7 @@ export class RecordDatabase {
           if (text === null) this.records.removeSync(position);
           else this.records.putSync(position, text);
         for (const [name, highest] of highestIds) this.highestIds.putSync(name, highest);
+        this.times.putSync('written', unixNow());
       });
     } catch (error) {
       // A full disk, say: the next write takes these changes along.
