@@ -214,8 +214,8 @@ describe('the data folder', () => {
 });
 
 describe('push', () => {
-  const connect = (server: RunningServer): Socket => {
-    const socket = io(server.url, { transports: ['websocket'], reconnectionDelay: 20 });
+  const connect = (server: RunningServer, extraHeaders = {}): Socket => {
+    const socket = io(server.url, { transports: ['websocket'], reconnectionDelay: 20, extraHeaders });
     running.push({ close: async () => void socket.close() });
     return socket;
   };
@@ -259,6 +259,17 @@ describe('push', () => {
     for (const window of [await enter('ben'), await enter('ben')]) window.close();
     await left;
     assert.deepEqual(heard, [true, false]);
+  });
+
+  it('names pictures where a window behind a proxy finds the server', async () => {
+    const server = await start();
+    const { user, deviceId, clientKey } = await Client.signIn(server, 'ada');
+    const socket = connect(server, { host: 'push.test', 'x-forwarded-proto': 'https' });
+    socket.emit('userid', { hidden_id: user.socket_id, device_id: deviceId, client_key: clientKey });
+    await socket.emitWithAck('heartbeat');
+    const heard = new Promise((resolve) => socket.once('new_invite', resolve));
+    server.push.notify([user.id], 'new_invite', { image: `${server.push.address}/pictures/one` });
+    assert.deepEqual(await heard, { image: 'https://push.test/pictures/one' });
   });
 
   it('can be disconnected and restored', async () => {

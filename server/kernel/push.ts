@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { Server, type DefaultEventsMap, type Socket } from 'socket.io';
 import type { Dialect } from './dialect';
 import { isWithinBounds } from './fields';
+import { originOf } from './http';
 import type { Lies } from './lies';
 import { findSession, type Session } from './session';
 import type { State } from './state';
@@ -73,6 +74,7 @@ export class Push {
   /** Socket.IO drops a socket from its own list before "disconnect", too early to see what its leaving changes. */
   private readonly sockets = new Set<Member>();
   private refusing = false;
+  private knownAddress?: string;
 
   constructor(
     private readonly http: HttpServer,
@@ -91,9 +93,9 @@ export class Push {
     this.io.on('connection', (socket) => this.welcome(socket));
   }
 
-  /** Where this server listens. */
+  /** Where this server listens. The last events are sent while it closes, when it has no port any more. */
   get address(): string {
-    return `http://localhost:${(this.http.address() as AddressInfo).port}`;
+    return (this.knownAddress ??= `http://localhost:${(this.http.address() as AddressInfo).port}`);
   }
 
   /** Sends an event to every identified socket of these users. */
@@ -249,7 +251,9 @@ export class Push {
     const told = this.dialect.events(event, this.lies.aboutEvent(event, args));
     const deliver = () => {
       try {
-        for (const socket of receivers) for (const one of told) socket.emit(...one);
+        for (const socket of receivers)
+          for (const [name, ...values] of told)
+            socket.emit(name, ...this.addressedFor(socket.request, values));
       } catch (error) {
         this.hooks.log(`${event} could not be sent: ${String(error)}`);
       }
@@ -258,6 +262,14 @@ export class Push {
     // disk the change still holds for everybody who asks, so they are told.
     void this.hooks.settle().then(deliver, deliver);
     return receivers.length;
+  }
+
+  /** Events name pictures at this server's own address, which a window behind a proxy cannot reach. */
+  private addressedFor(request: IncomingMessage, values: unknown[]): unknown[] {
+    const origin = originOf(request);
+    if (origin === this.address) return values;
+    const text = JSON.stringify(values).replaceAll(`"${this.address}/`, `"${origin}/`);
+    return JSON.parse(text) as unknown[];
   }
 
   private members(): Member[] {

@@ -20,7 +20,7 @@ import type { DeviceRecord, UserRecord } from './tables';
 export interface Viewer {
   state: State;
   push: Push;
-  /** The address at which the viewer asked; events, which nobody asked for, name the server's own. */
+  /** The address at which the viewer asked. Events, which nobody asked for, get it when they are sent. */
   origin?: string;
 }
 
