@@ -268,8 +268,9 @@ describe('push', () => {
     socket.emit('userid', { hidden_id: user.socket_id, device_id: deviceId, client_key: clientKey });
     await socket.emitWithAck('heartbeat');
     const heard = new Promise((resolve) => socket.once('new_invite', resolve));
-    server.push.notify([user.id], 'new_invite', { image: `${server.push.address}/pictures/one` });
-    assert.deepEqual(await heard, { image: 'https://push.test/pictures/one' });
+    const text = `The example is "${server.push.address}/pictures/one".`;
+    server.push.notify([user.id], 'new_invite', { image: `${server.push.address}/pictures/one`, text });
+    assert.deepEqual(await heard, { image: 'https://push.test/pictures/one', text });
   });
 
   it('can be disconnected and restored', async () => {

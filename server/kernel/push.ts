@@ -268,8 +268,10 @@ export class Push {
   private addressedFor(request: IncomingMessage, values: unknown[]): unknown[] {
     const origin = originOf(request);
     if (origin === this.address) return values;
-    const text = JSON.stringify(values).replaceAll(`"${this.address}/`, `"${origin}/`);
-    return JSON.parse(text) as unknown[];
+    const own = `${this.address}/`;
+    return JSON.parse(JSON.stringify(values), (_name, value: unknown) =>
+      typeof value === 'string' && value.startsWith(own) ? `${origin}/${value.slice(own.length)}` : value,
+    ) as unknown[];
   }
 
   private members(): Member[] {
