@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import { addMessage, type NewMessage } from '../../server/chats/messages';
 import { demoAccounts } from '../../server/demo/demo';
 import { expect, test } from '../support/fixtures';
-import { openChat } from '../support/messages';
+import { openChat, write } from '../support/messages';
 import { signIn } from '../support/sign-in';
 
 const focused = (page: Page) => page.locator(':focus');
@@ -57,4 +57,15 @@ test('by ear, each message says once who wrote what and when, and its controls s
   await page.keyboard.press('Enter');
   const hit = page.locator('app-global-search').getByRole('listitem').first();
   await expect(hit).toHaveAccessibleName(/^Mara Lindqvist to canteen Soup is ready [\d.]+ \| \d\d:\d\d$/);
+});
+
+test('a new message is announced to screen readers only', async ({ page, otherPage }) => {
+  // Who belongs to several organisations has loaded more by now.
+  await signIn(page, { ...demoAccounts[0], email: 'ilse.okoro@norrvik.example' });
+  await openChat(page, 'Mara Lindqvist');
+  await signIn(otherPage, demoAccounts[1]);
+  await openChat(otherPage, 'Ilse Okoro');
+  await write(otherPage, 'Soup is ready');
+  await expect(page.locator('body > [aria-live]')).toHaveText('New message from Mara Lindqvist');
+  expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0);
 });

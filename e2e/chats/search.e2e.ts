@@ -92,6 +92,7 @@ test('the search in all chats survives a reload, and draws only the hits near th
     expect(await hits(page).count()).toBeGreaterThan(100);
   }).toPass({ intervals: [100] });
   await expect(hits(page).first()).toBeEmpty();
+  expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0);
 
   await searchFor(page, 'parallel gateway');
   await hits(page).click();
