@@ -168,13 +168,16 @@ test('pasted code keeps its indentation, a link its address, and a table its row
 }) => {
   await signIn(page);
   await openChat(page, 'Mara Lindqvist');
-  const paste = async (html: string) => {
+  const paste = async (html: string, plain = '') => {
     await field(page).fill('');
-    await field(page).evaluate((editor, pasted) => {
-      const clipboardData = new DataTransfer();
-      clipboardData.setData('text/html', pasted);
-      editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-    }, html);
+    await field(page).evaluate(
+      (editor, forms) => {
+        const clipboardData = new DataTransfer();
+        for (const [type, form] of Object.entries(forms)) clipboardData.setData(type, form);
+        editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+      },
+      { 'text/html': html, 'text/plain': plain },
+    );
     return field(page).locator('p').allTextContents();
   };
   const lines = '<div><span>if  a:</span></div><div><span>    </span><span>b</span></div><div>\tc</div>';
@@ -183,6 +186,10 @@ test('pasted code keeps its indentation, a link its address, and a table its row
     '    b',
     '\tc',
   ]);
+
+  // As Firefox copies lines of a message, and a paragraph that is broken only in the source of its page.
+  expect(await paste('one\n\n  <b>two</b>', 'one\n\n  two')).toEqual(['one', '', '  two']);
+  expect(await paste('one\n<b>two</b>', 'one two')).toEqual(['one two']);
 
   const rows = [
     ['Part', 'Size', ''],

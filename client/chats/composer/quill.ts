@@ -22,6 +22,13 @@ function keepsWhiteSpace(node: Node): boolean {
   return /white-space(-collapse)?: *(pre(serve|-wrap)?|break-spaces) *(;|!|$)/.test(style ?? '');
 }
 
+/** Firefox copies the lines of a message without the style that keeps them. Its plain text tells that there are some. */
+function keepLines(html = '', plain = ''): string {
+  const copied = html.replace(/^.*<!--StartFragment-->|<!--EndFragment-->.*$/gs, '');
+  const hasNone = !plain.trim().includes('\n') || /<(?!\/?(a|b|strong|i|em|s|u|span|img)\b)/i.test(copied);
+  return hasNone ? html : `<span style="white-space: pre-wrap">${copied}</span>`;
+}
+
 /** Each row of a table becomes a line, with tabs between its cells. */
 function writeRows(table: HTMLTableElement): void {
   const page = table.ownerDocument;
@@ -67,9 +74,10 @@ class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboa
     );
   }
 
-  override convert(...pasted: Pasted): Delta {
+  override convert(...[{ html, text: plain }, formats]: Pasted): Delta {
     const text = new Delta();
-    for (const { insert, attributes = {} } of super.convert(...pasted).ops)
+    const { ops } = super.convert({ html: keepLines(html, plain), text: plain }, formats);
+    for (const { insert, attributes = {} } of ops)
       if (typeof insert === 'string')
         text.insert(
           insert,

@@ -4,8 +4,9 @@ import { type MessageMetaInfo, MessageTextStyle } from '@core/models/chats/messa
 import { TranslateService } from '@ngx-translate/core';
 import { MarkdownJobs } from '@workers/markdown-jobs';
 import { ParserMessageType } from '@workers/markdown-messages';
-import { from, map } from 'rxjs';
+import { firstValueFrom, from, map } from 'rxjs';
 import { ChatMessageTextDirective } from './chat-message-text.directive';
+import { MessageMarkupService } from './message-markup.service';
 import { ParserService } from './parser.service';
 
 @Component({
@@ -97,6 +98,13 @@ describe('ChatMessageTextDirective', () => {
       '❤️ ./assets/images/emoji/2764.svg',
     ]);
     expect(pictures.some(({ className }) => className.includes('big'))).toBe(false);
+  });
+
+  it('gives other programs line breaks that need no style', async () => {
+    const text = '*Soup*\nand bread';
+    await show(text, { styled: true });
+    const copied = TestBed.inject(MessageMarkupService).render({ text, metaInfo: markdown });
+    expect(await firstValueFrom(copied)).toBe('<em>Soup</em><br>and bread');
   });
 
   it.each([

@@ -70,10 +70,11 @@ export class MessageMarkupService {
     return this.atOnce(message) === escapeHtml(text) ? text : null;
   }
 
-  /** Markup for other programs, which have none of the page's pictures. */
+  /** Markup for other programs, which have none of the page's pictures and styles. */
   render(message: MessageText): Observable<string> {
     return this.prepare([message]).pipe(
       map(() => linkifyString(this.parsedText(message, false) ?? escapeHtml(message.text))),
+      map((markup) => markup.replace(/\r\n?|\n/g, '<br>')),
     );
   }
 
