@@ -45,9 +45,11 @@ export class FeedbackComponent {
     this.service.feedback$
       .pipe(takeUntilDestroyed())
       .subscribe((feedback) => (feedback ? this.show(feedback) : this.dismiss()));
-    effect(() =>
-      document.documentElement.classList.toggle('has-lasting-bar', this.visible() && this.isLasting()),
-    );
+    effect(() => {
+      const { classList } = document.documentElement;
+      classList.toggle('has-bar', this.visible());
+      classList.toggle('has-lasting-bar', this.visible() && this.isLasting());
+    });
   }
 
   protected onClick(): void {

@@ -4,7 +4,9 @@ import {
   ErrorMessageReaction,
   GlobalDialogMessageService,
 } from '@core/dialogs/global-dialog-message.service';
+import { FeedbackService } from '@core/services/feedback.service';
 import { provideTranslateService } from '@ngx-translate/core';
+import { FeedbackComponent } from './feedback.component';
 import { GlobalErrorMessageComponent } from './global-error-message.component';
 
 const { Cancel, Continue, Decline, Ok, Other, Retry, Toggle } = ErrorMessageReaction;
@@ -47,6 +49,21 @@ it('closes a toast after its time, but not under the pointer', () => {
   wait(200);
   expect(answers).toEqual([`copied: ${Other}`]);
   expect(box()).toBeNull();
+});
+
+it('shows a toast below the bar across the top of the window', () => {
+  const { toast, wait, box } = setUp();
+  const barFixture = TestBed.createComponent(FeedbackComponent);
+  TestBed.inject(FeedbackService).setFeedback({ type: 'error', text: 'offline', milliseconds: 5000 });
+  barFixture.detectChanges();
+  toast('not saved');
+  wait(200);
+  const bar = barFixture.nativeElement.querySelector('.visible') as HTMLElement;
+  const barHeight = bar.offsetHeight;
+  // The newer fixture took the older one out of the page.
+  document.body.append(box()!.closest('[role="status"]')!.parentElement!);
+  expect(barHeight).toBeGreaterThan(0);
+  expect(box()!.offsetTop).toBeGreaterThanOrEqual(barHeight);
 });
 
 it('keeps a dialog until one of its buttons is pressed, whatever came before it', () => {
