@@ -313,9 +313,11 @@ test('the transfers panel holds the queue, and leaving during a transfer asks fi
   await button(page, 'Resume uploads').click();
   await expect(states).toHaveText(['Done', 'Done', 'Done', 'Done']);
 
+  await page.reload();
   server.faults.next('/file/create_upload_context', refusal);
   await upload(page, { e: '5' });
   await expectToast(page, 'An upload failed.');
+  await button(page, 'Transfers').click();
   await button(page, 'Resume').click();
   await expect(row(page, 'e')).toBeVisible();
 

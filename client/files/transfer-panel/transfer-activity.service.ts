@@ -13,6 +13,8 @@ export class TransferActivityService {
   readonly isUploading = signal(false);
   /** Some uploads run, wait or are paused. They end with the page. */
   readonly hasUnfinishedUploads = signal(false);
+  /** Also those that the server refused, which wait in the panel to be tried again. */
+  readonly hasOpenUploads = signal(false);
   readonly singleFileDownloads = signal(0);
   readonly zipDownloads = signal(0);
   /** The fraction for the bar along the top of the window. */

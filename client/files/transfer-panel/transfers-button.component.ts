@@ -79,8 +79,8 @@ export class TransfersButtonComponent {
 
   protected openUploadDownloadSidebar(): void {
     if (this.isOpen()) return this.sidebar.setActiveSidebarType(null);
-    const isUploading = this.activity.isUploading();
-    if (isUploading === this.activity.isDownloading()) this.sidebar.setActiveSidebarType(this.lastTab);
-    else this.sidebar.setActiveSidebarType(isUploading ? CloudUpload : CloudDownload);
+    const hasUploads = this.activity.hasOpenUploads();
+    if (hasUploads === this.activity.isDownloading()) this.sidebar.setActiveSidebarType(this.lastTab);
+    else this.sidebar.setActiveSidebarType(hasUploads ? CloudUpload : CloudDownload);
   }
 }

@@ -39,10 +39,11 @@ export class ResumableFileUploadService {
   private isHeld = false;
 
   constructor() {
-    const { isUploading, hasUnfinishedUploads } = inject(TransferActivityService);
+    const { isUploading, hasUnfinishedUploads, hasOpenUploads } = inject(TransferActivityService);
     this.$uploadList.subscribe((uploads) => {
       isUploading.set(this.uploading.size > 0);
       hasUnfinishedUploads.set(uploads.some(({ isUnfinished }) => isUnfinished));
+      hasOpenUploads.set(uploads.some(({ uploadState }) => uploadState !== UploadFileStateEnum.Finished));
     });
     inject(SocketConnectionService).reconnect$.subscribe(() => {
       const { Error: Failed } = UploadFileStateEnum;
