@@ -73,7 +73,12 @@ test('a newcomer registers from a link, makes keys and writes to a colleague', a
   await page.getByLabel('New encryption password').fill(KEY_PASSWORD);
   await page.getByLabel('Confirm encryption password').fill(KEY_PASSWORD);
   await press(page, 'Create encryption password');
-  await page.getByRole('button', { name: 'Create new conversation' }).click({ timeout: 90_000 });
+  const newConversation = page.getByRole('button', { name: 'Create new conversation' });
+  await expect(newConversation).toBeVisible({ timeout: 90_000 });
+  // A step back leads past the registration, whose key is used.
+  await page.goBack();
+  await expect(page).toHaveURL(/chats/);
+  await newConversation.click();
   await page.getByRole('option', { name: 'Mara' }).click();
   await press(page, 'Create conversation');
   await page.locator('app-chat-input').getByRole('textbox').fill('Hello from the new one');

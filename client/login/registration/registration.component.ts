@@ -120,7 +120,8 @@ export class RegistrationComponent {
 
   protected onFinished(): void {
     this.session.userName = this.email();
-    void this.router.navigateByUrl('/start/login');
+    // Going back must not lead to the registration again.
+    void this.router.navigateByUrl('/start/login', { replaceUrl: true });
   }
 
   /** Another address has nothing to do with the account of the one before. */
