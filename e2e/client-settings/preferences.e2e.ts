@@ -49,6 +49,8 @@ test('presentation settings are kept only when accepted, and act in the chats wi
   await answered;
   await openChat(page, 'canteen');
   const composer = page.locator('app-chat-input');
+  // The key of a phone's keyboard shows what it does.
+  await expect(composer.getByRole('textbox')).toHaveAttribute('enterkeyhint', 'enter');
   await composer.getByRole('textbox').fill('https://weather.norrvik.example/ice');
   await page.keyboard.press('Enter');
   await page.keyboard.type('Second line');

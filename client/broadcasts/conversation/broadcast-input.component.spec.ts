@@ -63,6 +63,7 @@ it.each([
   ['Enter without recipients', { membersCount: 0 }, {}, false],
 ])('%s sends the text or leaves it', (_name, state, keys, isSent) => {
   const { field, sent, enter, showNotice } = setUp(state);
+  expect(field.enterKeyHint).toBe('enterIsNewline' in state ? 'enter' : 'send');
   enter(keys);
   expect(sent).toEqual(isSent ? ['Hello'] : []);
   expect(field.value === '').toBe(isSent);

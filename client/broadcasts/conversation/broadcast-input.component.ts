@@ -42,7 +42,7 @@ export class BroadcastInputComponent {
   readonly attach = output<(File | CloudFile)[]>();
   protected readonly recorder = inject(ScreenRecorder, { optional: true });
   private readonly outbox = inject(BroadcastOutboxService);
-  private readonly session = inject(TolvarinService);
+  protected readonly session = inject(TolvarinService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly injector = inject(Injector);
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;

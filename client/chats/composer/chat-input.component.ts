@@ -91,7 +91,7 @@ export class ChatInputComponent {
   readonly addedFileFromClipboard = output<CloudFile[]>();
   protected readonly recorder = inject(ScreenRecorder, { optional: true });
   private readonly outgoingMessages = inject(OutgoingMessageService);
-  private readonly session = inject(TolvarinService);
+  protected readonly session = inject(TolvarinService);
   private readonly socket = inject(SocketService);
   private readonly parser = inject(ParserService);
   private readonly queue = inject(MessageQueueService);

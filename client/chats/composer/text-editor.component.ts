@@ -43,6 +43,8 @@ export class TextEditorComponent {
   readonly direction = input(TextDirection.Left);
   /** Enter was pressed; true keeps it from breaking the line. */
   readonly onEnter = input<(withShift: boolean) => boolean>(() => false);
+  /** What a phone's keyboard shows on that key. */
+  readonly enterKeyHint = input<'enter' | 'send'>('enter');
   /** Asked first for every key, before `onEnter` too; true keeps the key from the editor and from the page. */
   readonly onKey = input<(event: KeyboardEvent) => boolean>(() => false);
   /** Id of the highlighted entry in a list that completes the text. */
@@ -76,6 +78,10 @@ export class TextEditorComponent {
       const { root } = this.editor!;
       root.dataset['placeholder'] = root.ariaLabel = placeholder;
       root.dir = direction;
+    });
+    effect(() => {
+      const hint = this.enterKeyHint();
+      if (!this.isLoading()) this.editor!.root.enterKeyHint = hint;
     });
     effect(() => {
       const id = this.activeDescendant();
