@@ -50,3 +50,16 @@ it('draws each window in a place of its own, and leaves the others as they are w
   windows.closeWindow(call);
   expect((await drawn()).map((element) => both.indexOf(element))).toEqual([1]);
 });
+
+it('leaves the lowest rows free when the keyboard of a small phone is open', async () => {
+  TestBed.configureTestingModule({ providers: [provideTranslateService()] });
+  const fixture = TestBed.createComponent(HostComponent);
+  const page = fixture.nativeElement as HTMLElement;
+  Object.assign(page.style, { position: 'relative', height: '320px' });
+  await fixture.whenStable();
+  TestBed.inject(FloatingWindowService).displayWindow(fixture.componentInstance.contents()[0]);
+  await fixture.whenStable();
+  const { top } = page.querySelector('app-draggable-window')!.getBoundingClientRect();
+  const heightOfACall = 200;
+  expect(top + heightOfACall).toBeLessThan(page.getBoundingClientRect().bottom - 60);
+});

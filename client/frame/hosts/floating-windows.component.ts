@@ -37,9 +37,12 @@ import { TranslatePipe } from '@ngx-translate/core';
       }
     }
 
-    /* A new window covers neither the icon column nor the buttons in the heads of the chat and of its dialogs. */
+    /*
+     * A new window covers neither the icon column nor the buttons in the heads of the chat and of its dialogs. Above the
+     * keyboard of a small phone, the field in which the user writes matters more than the heads.
+     */
     app-draggable-window {
-      inset-block-start: 148px;
+      inset-block-start: clamp(0px, 100% - 264px, 148px);
       inset-inline-end: 72px;
       pointer-events: auto;
     }
