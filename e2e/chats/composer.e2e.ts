@@ -188,8 +188,8 @@ test('pasted code keeps its indentation, a link its address, and a table its row
   ]);
 
   // As Firefox copies lines of a message, and a paragraph that is broken only in the source of its page.
-  expect(await paste('one\n\n  <b>two</b>', 'one\n\n  two')).toEqual(['one', '', '  two']);
-  expect(await paste('one\n<b>two</b>', 'one two')).toEqual(['one two']);
+  expect(await paste('one\n<br>  <b>two</b>', 'one\n\n  two')).toEqual(['one', '', '  two']);
+  expect(await paste('one\n<b>two</b><br>three', 'one two\nthree')).toEqual(['one two', 'three']);
 
   const rows = [
     ['Part', 'Size', ''],

@@ -22,11 +22,12 @@ function keepsWhiteSpace(node: Node): boolean {
   return /white-space(-collapse)?: *(pre(serve|-wrap)?|break-spaces) *(;|!|$)/.test(style ?? '');
 }
 
-/** Firefox copies the lines of a message without the style that keeps them. Its plain text tells that there are some. */
+/** Firefox copies the lines of a message without the style that keeps them. As many breaks are in its plain text then. */
 function keepLines(html = '', plain = ''): string {
   const copied = html.replace(/^.*<!--StartFragment-->|<!--EndFragment-->.*$/gs, '');
-  const hasNone = !plain.trim().includes('\n') || /<(?!\/?(a|b|strong|i|em|s|u|span|img)\b)/i.test(copied);
-  return hasNone ? html : `<span style="white-space: pre-wrap">${copied}</span>`;
+  const hasBlocks = /<(?!\/?(a|b|strong|i|em|s|u|span|img|br)\b)/i.test(copied);
+  const hasLost = copied.includes('\n') && copied.split(/\n|<br\b/i).length === plain.split('\n').length;
+  return hasLost && !hasBlocks ? `<span style="white-space: pre-wrap">${copied}</span>` : html;
 }
 
 /** Each row of a table becomes a line, with tabs between its cells. */
