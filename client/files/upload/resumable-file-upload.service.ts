@@ -9,7 +9,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectQuota } from '@core/store/quota';
 import { Store } from '@ngrx/store';
-import { BehaviorSubject, skip, Subject } from 'rxjs';
+import { BehaviorSubject, fromEvent, merge, skip, Subject } from 'rxjs';
 import { TransferActivityService } from '../transfer-panel/transfer-activity.service';
 import { MegolmEncryptedFileUpload, OldEncryptedFileUpload } from './encrypted-file-uploads';
 import { ResumableFileUpload, type UploadTarget } from './resumable-file-upload';
@@ -45,7 +45,8 @@ export class ResumableFileUploadService {
       hasUnfinishedUploads.set(uploads.some(({ isUnfinished }) => isUnfinished));
       hasOpenUploads.set(uploads.some(({ uploadState }) => uploadState !== UploadFileStateEnum.Finished));
     });
-    inject(SocketConnectionService).reconnect$.subscribe(() => {
+    // The socket outlives a short loss of the network, and requests do not.
+    merge(inject(SocketConnectionService).reconnect$, fromEvent(window, 'online')).subscribe(() => {
       const { Error: Failed } = UploadFileStateEnum;
       const cutOff = this.list.filter(({ uploadState, isCutOff }) => uploadState === Failed && isCutOff);
       for (const upload of cutOff.reverse()) upload.resume();

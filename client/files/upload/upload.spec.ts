@@ -87,9 +87,12 @@ describe('ResumableFileUploadService', () => {
     queue = TestBed.inject(ResumableFileUploadService);
   });
 
-  it.each([Old, Megolm])(
+  it.each([
+    [Old, () => reconnect$.next()],
+    [Megolm, () => dispatchEvent(new Event('online'))],
+  ])(
     'keeps the %s ciphertext whole through pauses, an expired context and a lost line',
-    async (method) => {
+    async (method, restoreLine) => {
       const file = fileOf(2 * MAX_CHUNK_SIZE + 16);
       const [upload] = await add([file], method);
       (await server.next()).accept();
@@ -104,7 +107,7 @@ describe('ResumableFileUploadService', () => {
       inFlight.accept();
       for (let sends = 0; sends < 4; sends++) (await server.next()).refuse();
       await reaches(upload, 'error');
-      reconnect$.next();
+      restoreLine();
       for (let sends = 0; sends < 3; sends++) (await server.next()).refuse();
       (await server.next()).accept();
       (await server.next()).accept();
