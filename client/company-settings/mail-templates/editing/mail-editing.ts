@@ -41,6 +41,8 @@ export class MailEditing {
   private pending: { marks: Set<Mark>; place: Node; offset: number } | null = null;
   /** Marks for the word that an input method is composing. */
   private composed = new Set<Mark>();
+  /** The new text of a link, until the mouse moves the cursor. The browser would go on typing behind the link. */
+  private linkText: Node | null = null;
   private isDragging = false;
 
   constructor(private readonly frame: FramedDocument) {
@@ -58,6 +60,7 @@ export class MailEditing {
     });
     on('compositionend', ({ data }) => this.endComposition(data));
     on('keydown', (event) => this.press(event));
+    on('mousedown', () => (this.linkText = null));
     on('copy', (event) => this.copy(event, event.clipboardData!));
     on('cut', (event) => {
       if (this.copy(event, event.clipboardData!)) this.edit(replace);
@@ -149,7 +152,8 @@ export class MailEditing {
     inputType: string,
     { collapsed, startContainer, startOffset, endContainer, endOffset }: Range,
   ) {
-    if (inputType === 'insertText') return collapsed && !this.pendingMarks.size;
+    if (inputType === 'insertText')
+      return collapsed && !this.pendingMarks.size && startContainer !== this.linkText;
     return (
       inputType.startsWith('delete') &&
       startContainer === endContainer &&
@@ -163,10 +167,15 @@ export class MailEditing {
     const marks = this.pendingMarks;
     const change = (place: Range) => {
       const text = replace(place, content);
+      const { previousSibling: before } = text;
+      // Once it is followed by a word, a space no longer needs to be kept from vanishing.
+      if (isText(before) && /\S\u00a0$/.test(before.data) && /^\S/.test(content))
+        before.replaceData(before.length - 1, 1, ' ');
       for (const mark of marks) toggleMark([text], mark);
       return text;
     };
     this.edit(change, range, true);
+    this.linkText = this.linkAround ? this.selection.anchorNode : null;
   }
 
   /** The browser writes what is composed, which would be disturbed by a change before its end. */
