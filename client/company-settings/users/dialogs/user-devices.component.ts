@@ -45,7 +45,7 @@ import { CompanySettingsService } from '../../company-settings.service';
               </tr>
               @for (device of devices.items(); track device.id) {
                 <tr>
-                  <td class="cut" [title]="device.appName">
+                  <td class="name">
                     <bdi>{{ device.appName }}</bdi>
                   </td>
                   <td>
@@ -116,6 +116,11 @@ import { CompanySettingsService } from '../../company-settings.service';
 
     tr:nth-child(even) {
       background: var(--sunken);
+    }
+
+    /* Often only its end tells one device from another. */
+    .name {
+      overflow-wrap: anywhere;
     }
 
     .action {
