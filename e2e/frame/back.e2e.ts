@@ -136,6 +136,20 @@ test("a form's own buttons ask before something written is lost, as Escape does"
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
+test('a link to a chat without the user says so, and a step back leads to where they were', async ({
+  page,
+}) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  await page.getByRole('textbox', { name: 'Write to' }).waitFor();
+  const chat = page.url();
+  await page.evaluate(() => (location.hash = '/chats/messages/channel/999'));
+  await expect(page.getByText('you are not a member of it')).toBeVisible();
+  await expect(page).toHaveURL(/#\/chats$/);
+  await page.goBack();
+  await expect(page).toHaveURL(chat);
+});
+
 test('a step back leads from a folder to the one above it', async ({ page }) => {
   await signIn(page);
   await area(page, 'Files').click();

@@ -69,5 +69,5 @@ it('leaves a chat only when that one is gone, not one that was open before', asy
   answer(5, null);
   expect(harness.navigated).not.toHaveBeenCalled();
   answer(6, null);
-  expect(harness.navigated).toHaveBeenCalledWith('/chats');
+  expect(harness.navigated).toHaveBeenCalledWith('/chats', { replaceUrl: true });
 });

@@ -20,6 +20,7 @@ import { CollaboardComponent } from '@channels/entries/whiteboard';
 import { MessageService } from '@api/messages/message.service';
 import { Chat, ChatMembership, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
+import { FeedbackService } from '@core/services/feedback.service';
 import { selectActiveChat } from '@core/store/chats';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
@@ -33,6 +34,7 @@ import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { ChatMessagesSidebarService } from '@messaging/chats/chat-messages-sidebar.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { Store } from '@ngrx/store';
+import { TranslateService } from '@ngx-translate/core';
 import { type Observable, type Subscription, filter, firstValueFrom, from, map, switchMap } from 'rxjs';
 import { EarlyTypingService } from '../composer/early-typing.service';
 import { ChatHeadComponent } from '../conversations/head/chat-head.component';
@@ -73,6 +75,8 @@ export class ChatMessagesComponent {
   private readonly goneChats = inject(GoneChatsService);
   private readonly quotes = inject(QuotedMessagesService);
   private readonly panes = inject(ResponsiveWebAppService);
+  private readonly feedback = inject(FeedbackService);
+  private readonly translate = inject(TranslateService);
   protected readonly sidebar = inject(ChatMessagesSidebarService);
   private readonly injector = inject(Injector);
 
@@ -176,7 +180,7 @@ export class ChatMessagesComponent {
     this.quotes.clear();
     this.hasFailed.set(false);
     const reference = this.reference();
-    if (!reference) return void this.router.navigateByUrl('/chats');
+    if (!reference) return this.leave();
     const known = this.chats.findChat(reference.id, reference.type);
     this.chats.setActiveChat(known ?? null);
     let askedAt = performance.now();
@@ -240,9 +244,11 @@ export class ChatMessagesComponent {
     return type === ChatTypeEnum.Channel ? this.channels.infos(id) : this.messages.getConversation(id);
   }
 
-  /** The server has no such chat for this user. */
-  private leave(known: Chat | undefined): void {
+  /** The server has no such chat for this user. Its address would lead away again from each step back. */
+  private leave(known?: Chat): void {
     if (known) this.chats.removeChat(known);
-    void this.router.navigateByUrl('/chats');
+    const text = this.translate.instant('dashboard.chats.chat.unknownChat') as string;
+    this.feedback.setFeedback({ type: 'error', text, milliseconds: 5000 });
+    void this.router.navigateByUrl('/chats', { replaceUrl: true });
   }
 }
