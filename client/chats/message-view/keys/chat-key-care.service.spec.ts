@@ -13,6 +13,7 @@ import { KeyHandlerService } from '@crypto/chat-keys/key-handler.service';
 import { SecurityService } from '@crypto/security.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { EventResponseService } from '@api/calendar/event-response.service';
+import { EventsService } from '@api/calendar/events.service';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ChatMessagesSidebarService } from '@messaging/chats/chat-messages-sidebar.service';
@@ -61,10 +62,9 @@ describe('keys of the open chat', () => {
             listChatMembersNotHavingKeys: () => of([2, 3, 4].map((id) => Object.assign(new User(), { id }))),
           },
         },
-        ...[ChannelsService, EventResponseService, ChatMessagesSidebarService].map((provide) => ({
-          provide,
-          useValue: {},
-        })),
+        ...[ChannelsService, EventsService, EventResponseService, ChatMessagesSidebarService].map(
+          (provide) => ({ provide, useValue: {} }),
+        ),
         ...[SocketService, ObjectChangeSocketService, ChannelSocketService, SocketConnectionService].map(
           (provide) => ({ provide, useValue: silent }),
         ),
