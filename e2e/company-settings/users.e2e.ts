@@ -148,6 +148,7 @@ test('edits a user while the server is gone and back, invites them, and minds th
   expect(membership).toMatchObject({ role_ids, membership_expiry, attributes: { 2: '77' } });
 
   await fromPanel(/e-?mail/i);
+  await expect(dialog(page).getByRole('textbox')).toHaveValue(user.email);
   await dialog(page).getByRole('textbox').fill(mara.email);
   await page.keyboard.press('Enter');
   await expect(dialog(page).getByRole('alert')).toBeVisible();

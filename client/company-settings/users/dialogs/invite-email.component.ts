@@ -1,4 +1,13 @@
-import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+} from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { ManageService } from '@api/manage/manage.service';
 import type { User } from '@core/models/people/user';
@@ -60,7 +69,7 @@ export class InviteEmailComponent {
   private readonly manage = inject(ManageService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly userEmailInput = signal('');
+  protected readonly userEmailInput = linkedSignal(() => this.user().email);
   protected readonly emailInviteError = signal('');
   protected readonly isSending = signal(false);
 
