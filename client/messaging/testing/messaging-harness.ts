@@ -163,6 +163,7 @@ export class MessagingHarness {
           useValue: {
             showError: (key: string) => ask(key).subscribe(),
             showToastError: (key: string) => ask(key).subscribe(),
+            showToastFailure: () => ask('RequestFailed').subscribe(),
             showToastWithHtml: (_kind: unknown, key: string) => ask(key),
             showErrorWithCustomReactions: ask,
             showNotice: (_kind: unknown, _title: string, text: string) => firstValueFrom(ask(text)),
