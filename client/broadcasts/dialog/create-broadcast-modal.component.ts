@@ -13,7 +13,7 @@ import { GroupExpansionService } from '@channels/entries/group-expansion';
 import { diffLists } from '@base/utils';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -121,7 +121,7 @@ export class CreateBroadcastModalComponent {
     this.isLoading.set(false);
     if (answer instanceof ApiError) {
       const reason = answer.shortMessage === GONE ? 'sharedEdits.gone' : 'dashboard.broadcasts.saveFailed';
-      this.error.set(answer.isUnanswered ? NO_ANSWER : reason);
+      this.error.set(answer.textOr(reason));
       void this.departed.explain(answer, this.selectedItems());
     } else if (answer && !this.lifetime.destroyed) this.onClose.emit();
   }

@@ -4,7 +4,7 @@ import { EventsService } from '@api/calendar/events.service';
 import { UsersService } from '@api/users/users.service';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { CalendarEvent } from '@core/models/calendar/calendar-event';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
 import { injectDialogs } from '@kit/modal/dialogs';
 import type { Dayjs } from 'dayjs';
@@ -61,21 +61,20 @@ export class EventActionsService {
       });
     } else {
       const answer = await action();
-      if (answer !== true) return this.fail(failure, answer);
+      if (answer !== true) return this.fail(answer.textOr(failure));
     }
     this.loaded.load();
   }
 
   async respond(event: CalendarEvent, status: EventInviteStatus): Promise<void> {
     const answer: unknown = await firstValueFrom(this.responses.respond(status, event));
-    if (answer instanceof ApiError) this.fail('dashboard.calendar.failure.respond', answer);
+    if (answer instanceof ApiError) this.fail(answer.textOr('dashboard.calendar.failure.respond'));
     else this.loaded.load();
   }
 
   /** The event may have been changed or deleted meanwhile, which the reload shows. */
-  private fail(text: string, change?: ApiError): void {
-    const shown = change?.isUnanswered ? NO_ANSWER : text;
-    this.messages.showToastWithHtml(DialogMessageKind.error, shown).subscribe();
+  private fail(text: string): void {
+    this.messages.showToastWithHtml(DialogMessageKind.error, text).subscribe();
     this.loaded.load();
   }
 }

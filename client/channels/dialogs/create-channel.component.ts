@@ -132,7 +132,7 @@ export class CreateChannelComponent {
         this.isCreating.set(false);
         if (channel instanceof ApiError && this.refusedSignature.explain(channel)) return;
         if (channel instanceof ApiError)
-          return this.createChannelError.set(channel.isUnanswered ? NO_ANSWER : (channel.shortMessage ?? ''));
+          return this.createChannelError.set(channel.textOr(channel.shortMessage ?? ''));
         if (channel.disclaimer) this.acceptDisclaimer(channel);
         if (this.destroyRef.destroyed) return;
         void this.router.navigate(['/chats/messages', channel.type, channel.id]);

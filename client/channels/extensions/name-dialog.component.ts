@@ -10,7 +10,7 @@ import {
   signal,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { type ApiError, NO_ANSWER } from '@core/request/api-error';
+import type { ApiError } from '@core/request/api-error';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { injectDialogError } from '@kit/modal/dialog-error';
@@ -114,7 +114,7 @@ export class NameDialogComponent {
     this.isSaving.set(true);
     const answer = await save(this.name(), this.link());
     this.isSaving.set(false);
-    if (answer !== true) this.error.set(answer.isUnanswered ? NO_ANSWER : failure());
+    if (answer !== true) this.error.set(answer.textOr(failure()));
     else if (!this.destroyRef.destroyed) this.closed.emit();
   }
 }

@@ -4,7 +4,6 @@ import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import { CompanyService } from '@api/company/company.service';
-import { NO_ANSWER } from '@core/request/api-error';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -103,7 +102,7 @@ export class DeleteAccountComponent {
     // Only the answer may have been lost. The session has then ended with the account, and a repetition tells.
     if (answer !== true && answer.isUnanswered) answer = await firstValueFrom(this.account.delete());
     if (answer === true || answer.sessionEnded) return null;
-    return answer.isUnanswered ? NO_ANSWER : `${TEXTS}failed`;
+    return answer.textOr(`${TEXTS}failed`);
   }
 
   /** Only somebody who is known to be in a single organisation is not asked. */

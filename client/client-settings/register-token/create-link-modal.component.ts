@@ -13,7 +13,7 @@ import { FormsModule } from '@angular/forms';
 import { UsersService } from '@api/users/users.service';
 import { injectCopy } from '@core/dialogs/inject-copy';
 import { Role } from '@core/models/company/role';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -114,9 +114,7 @@ export class CreateLinkModalComponent {
     // Without an answer the list tells whether there is a new key.
     this.onCreateLink.emit();
     if (link instanceof ApiError)
-      return this.error.set(
-        link.isUnanswered ? NO_ANSWER : 'dashboard.chats.chatList.createLinkModal.failed',
-      );
+      return this.error.set(link.textOr('dashboard.chats.chatList.createLinkModal.failed'));
     this.generatedToken.set(link.key);
   }
 

@@ -15,7 +15,7 @@ import {
 import type { Contract } from '@api/company/contract';
 import { type ContractSigner, ContractsService } from '@api/company/contracts.service';
 import { escapeHtml } from '@base/text/escape-html';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { AlertComponent } from '@kit/panels/alert.component';
@@ -165,7 +165,7 @@ export class ContractDialogComponent {
     this.isSigning.set(true);
     const answer = await firstValueFrom(this.contracts.sign(this.contract().id, this.companyId(), signer));
     this.isSigning.set(false);
-    if (answer instanceof ApiError) this.error.set(answer.isUnanswered ? NO_ANSWER : `${T}.signFailed`);
+    if (answer instanceof ApiError) this.error.set(answer.textOr(`${T}.signFailed`));
     else if (!this.lifetime.destroyed) this.closed.emit(true);
   }
 

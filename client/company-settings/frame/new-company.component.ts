@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal } from '@angular/core';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { CompanySettingsService } from '../company-settings.service';
@@ -38,7 +38,7 @@ export class NewCompanyComponent {
     const answer = await this.admin.createCompany(this.name(), () => !this.lifetime.destroyed);
     this.isSaving.set(false);
     if (answer instanceof ApiError)
-      this.error.set(answer.isUnanswered ? NO_ANSWER : 'dashboard.companySettings.newCompany.failed');
+      this.error.set(answer.textOr('dashboard.companySettings.newCompany.failed'));
     else if (!this.lifetime.destroyed) this.closed.emit();
   }
 }

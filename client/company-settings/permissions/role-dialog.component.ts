@@ -15,7 +15,7 @@ import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.
 import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { type Permission, PERMISSIONS } from '@core/models/company/permissions';
 import { Role } from '@core/models/company/role';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
@@ -180,7 +180,8 @@ export class RoleDialogComponent {
     this.flags.update((flags) => withFlags(flags, changed, isSet));
   }
 
-  private handleError({ isUnanswered, shortMessage }: ApiError): void {
+  private handleError(answer: ApiError): void {
+    const { shortMessage } = answer;
     const code =
       Object.values(RoleErrorCode).find((known: string) => known === shortMessage) ?? RoleErrorCode.Unknown;
     const texts = `${TEXTS}.newModal.error`;
@@ -188,7 +189,7 @@ export class RoleDialogComponent {
     void this.messages.showNotice(
       DialogMessageKind.error,
       `${texts}.title`,
-      isUnanswered ? NO_ANSWER : reason,
+      answer.textOr(reason),
       undefined,
       'dashboard.companySettings.user.wizard.error.actions.ok',
     );

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { CompanyUserAttribute } from '@core/models/people/user-attribute';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { UserAttributesService } from './user-attributes.service';
@@ -62,7 +62,7 @@ export class RemoveAttributeComponent {
     if (answer instanceof ApiError) {
       const reason = answer.shortMessage === 'no_permission' ? 'noPermission' : 'Unknown';
       const refusal = `dashboard.companySettings.userInfos.deleteError.${reason}`;
-      this.error.set(answer.isUnanswered ? NO_ANSWER : refusal);
+      this.error.set(answer.textOr(refusal));
     } else if (!this.lifetime.destroyed) this.closed.emit('removed');
   }
 }

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, signal } from '@angular/core';
 import { CompanyUserAttribute } from '@core/models/people/user-attribute';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { ButtonComponent } from '@kit/button/button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -166,9 +166,8 @@ export class UserInfosSettingsComponent implements UserInfosPage {
       this.edits.set({});
       return null;
     }
-    if (answer.isUnanswered) return String(this.translations.instant(NO_ANSWER));
     const code = CREATE_ERRORS.find((known) => known === answer.shortMessage) ?? 'Unknown';
-    return String(this.translations.instant(`${TEXTS}.createError.${code}`, this.limit));
+    return String(this.translations.instant(answer.textOr(`${TEXTS}.createError.${code}`), this.limit));
   }
 }
 

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
@@ -52,7 +52,7 @@ export class AddStatusComponent {
     if (answer instanceof ApiError) {
       const reason = answer.shortMessage === 'status_exists' ? 'exists' : 'error';
       const text = `dashboard.companySettings.userStats.addStatusModal.${reason}`;
-      this.error.set(answer.isUnanswered ? NO_ANSWER : text);
+      this.error.set(answer.textOr(text));
     } else if (!this.lifetime.destroyed) this.closed.emit();
   }
 }

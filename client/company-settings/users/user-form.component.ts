@@ -19,7 +19,7 @@ import type { Role } from '@core/models/company/role';
 import type { User } from '@core/models/people/user';
 import { userAttributeMaxLength } from '@core/models/people/user-attribute';
 import { UserGroup } from '@core/models/people/user-group';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ElementInitDirective } from '@kit/directives/element-init.directive';
@@ -242,9 +242,10 @@ export class UserFormComponent {
     return roles instanceof ApiError ? roles : usualRoles(roles, this.permissions);
   }
 
-  private handleCreateUserError({ isUnanswered, shortMessage = '' }: ApiError): void {
+  private handleCreateUserError(answer: ApiError): void {
+    const { shortMessage = '' } = answer;
     const code = EXPLAINED_REFUSALS.includes(shortMessage) ? shortMessage : 'error_while_creating_user';
-    const reason = isUnanswered ? NO_ANSWER : `${TEXTS}.error.${code}`;
+    const reason = answer.textOr(`${TEXTS}.error.${code}`);
     void this.messages.showNotice(DialogMessageKind.error, `${TEXTS}.error.title`, reason);
   }
 }

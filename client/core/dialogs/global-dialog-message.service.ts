@@ -4,7 +4,7 @@ import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, firstValueFrom, Observable } from 'rxjs';
 import { DialogActions, DialogMessage, DialogMessageKind, ErrorMessageReaction } from './dialog-message';
 import { GlobalErrorKey } from './global-error-key';
-import { type ApiError, NO_ANSWER } from '../request/api-error';
+import type { ApiError } from '../request/api-error';
 
 export { DialogMessageKind, ErrorMessageReaction } from './dialog-message';
 export { GlobalErrorKey } from './global-error-key';
@@ -127,9 +127,9 @@ export class GlobalDialogMessageService {
   }
 
   /** For a change that the screen has no words of its own for. */
-  showToastFailure({ isUnanswered }: ApiError): void {
-    if (isUnanswered) this.showToastWithHtml(DialogMessageKind.error, NO_ANSWER).subscribe();
-    else this.showToastError(GlobalErrorKey.GeneralRequestError);
+  showToastFailure(failure: ApiError): void {
+    const text = failure.textOr(`globalError.${GlobalErrorKey.GeneralRequestError}.title`);
+    this.showToastWithHtml(DialogMessageKind.error, text).subscribe();
   }
 
   /** Called by the display when the user chose, or when a message closed by itself. */

@@ -23,6 +23,11 @@ export class ApiError {
     return !this.shortMessage && !this.sessionEnded && (!this.status || this.status === 'OK');
   }
 
+  /** The key of the text that tells of it: `refusal`, unless it is unknown whether the server refused. */
+  textOr(refusal: string): string {
+    return this.isUnanswered ? NO_ANSWER : refusal;
+  }
+
   deserialize(status?: ServerStatus | null): this {
     if (status?.message) this.message = status.message;
     if (status?.short_message) this.shortMessage = status.short_message;

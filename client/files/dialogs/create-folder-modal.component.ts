@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { CloudFolderService, type StorageSpace } from '@api/files/cloud-folder.service';
 import type { CloudFolder } from '@core/models/files/cloud-folder';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { firstValueFrom } from 'rxjs';
 import { folderNameProblem } from './folder-names';
 import { injectDialogError } from '@kit/modal/dialog-error';
@@ -42,7 +42,7 @@ export class CreateFolderModalComponent {
     const answer = await firstValueFrom(this.folders.create(name, wanted.parentId, wanted.space));
     if (!(answer instanceof ApiError)) return this.lifetime.destroyed ? undefined : this.closed.emit(answer);
     const problem = await folderNameProblem(this.folders, answer, wanted);
-    const failure = answer.isUnanswered ? NO_ANSWER : 'dashboard.cloud.cloudHead.createFolder.failed';
+    const failure = answer.textOr('dashboard.cloud.cloudHead.createFolder.failed');
     this.error.set(problem ?? failure);
     this.isSaving.set(false);
   }

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, input, output, signal } from '@angular/core';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom, from, type ObservableInput } from 'rxjs';
 
@@ -65,8 +65,9 @@ export class ConfirmDialogComponent {
     });
     this.isRunning.set(false);
     if (result === true) return this.closed.emit(true);
-    const isUnanswered = result instanceof ApiError && result.isUnanswered;
-    this.error.set(isUnanswered ? NO_ANSWER : typeof failure === 'string' ? failure : failure(result));
-    if (isUnanswered) onUnanswered?.();
+    const refusal = typeof failure === 'string' ? failure : failure(result);
+    if (!(result instanceof ApiError)) return this.error.set(refusal);
+    this.error.set(result.textOr(refusal));
+    if (result.isUnanswered) onUnanswered?.();
   }
 }

@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, output, si
 import { Router } from '@angular/router';
 import { ChannelsService } from '@api/channels/channels.service';
 import type { Chat } from '@core/models/chats/chat';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { IconComponent } from '@kit/icon/icon.component';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
@@ -107,7 +107,7 @@ export class PartFromChannelModalComponent {
     // It may have been done without an answer, and a browser that asks again is refused.
     if (result !== true && !(await this.isOut(chat))) {
       this.isRunning.set(false);
-      return this.error.set(result.isUnanswered ? NO_ANSWER : 'globalError.RequestFailed.title');
+      return this.error.set(result.textOr('globalError.RequestFailed.title'));
     }
     const isOpen = this.chats.isActiveChat(chat);
     this.chats.removeChat(chat);

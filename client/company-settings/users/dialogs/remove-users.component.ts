@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import type { User } from '@core/models/people/user';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { ModalConfirmationComponent } from '@kit/modal/modal-confirmation.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -76,9 +76,8 @@ export class RemoveUsersComponent {
     );
     this.isRunning.set(false);
     if (answer instanceof ApiError) {
-      const { isUnanswered } = answer;
-      this.error.set(isUnanswered ? NO_ANSWER : 'dashboard.companySettings.user.context.remove.failed');
-      if (isUnanswered) this.admin.usersChanged$.next();
+      this.error.set(answer.textOr('dashboard.companySettings.user.context.remove.failed'));
+      if (answer.isUnanswered) this.admin.usersChanged$.next();
     } else if (!this.lifetime.destroyed) this.closed.emit(true);
   }
 }

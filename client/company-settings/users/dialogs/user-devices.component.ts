@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, inject, input, output, signal } fro
 import { UsersService } from '@api/users/users.service';
 import type { Device } from '@core/models/people/device';
 import type { User } from '@core/models/people/user';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { loadedList } from '@kit/lists/loaded-list';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
@@ -163,7 +163,7 @@ export class UserDevicesComponent {
     const answer = await firstValueFrom(request());
     this.isRunning.set(false);
     if (!(answer instanceof ApiError)) return true;
-    this.error.set(answer.isUnanswered ? NO_ANSWER : 'dashboard.companySettings.user.devicesModal.failed');
+    this.error.set(answer.textOr('dashboard.companySettings.user.devicesModal.failed'));
     if (answer.isUnanswered) this.devices.reload();
     return false;
   }
