@@ -133,6 +133,21 @@ test('one changed word leaves the rest of a mail as it was, and formatting keeps
   await expect(card.locator('textarea')).toHaveValue(/There is a new message/);
 });
 
+test('a mail without what it is sent for is saved only if that is meant', async ({ page, server }) => {
+  const stored = () => server.state.mailTemplates.get('1/send_register_key_text')?.content;
+  await open(page, 'mailtemplates');
+  const card = page.getByRole('group', { name: 'Registration link (text)' });
+  await card.getByRole('button', { name: 'Edit' }).click();
+  await card.getByRole('textbox').fill('Welcome');
+  await button(page, 'Save').click();
+  await expect(page.getByRole('dialog')).toContainText('[[LINK]] / [[KEY]]');
+  await page.keyboard.press('Escape');
+  expect(stored()).toBeUndefined();
+  await button(page, 'Save').click();
+  await button(page, 'Save anyway').click();
+  await expect.poll(stored).toBe('Welcome');
+});
+
 test('a contract with a script runs nothing, and is printed and signed', async ({ page, server }) => {
   const { sections } = contracts[0].en;
   sections.push(['Last', '<script>top.hacked = 1</script><img src="/none.png" onerror="top.hacked = 1">']);

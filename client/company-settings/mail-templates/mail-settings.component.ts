@@ -28,6 +28,14 @@ import { MailEditorComponent } from './mail-editor.component';
 
 const T = 'dashboard.companySettings.templates';
 
+/** What some mails are sent for: without any of these, nobody who gets one can go on. */
+const NEEDED: Readonly<Record<string, string[]>> = {
+  auth_request: ['[[LINK]]'],
+  email_validation: ['[[LINK]]'],
+  send_register_key: ['[[LINK]]', '[[KEY]]'],
+  send_restore_key: ['[[LINK]]'],
+};
+
 /** The texts of the mails that the server sends for the organisation. One is open at a time. */
 @Component({
   selector: 'app-mail-settings',
@@ -116,7 +124,7 @@ export class MailSettingsComponent {
   }
 
   protected async store(id: EmailTemplateId, content: string, card: HTMLElement): Promise<void> {
-    if (this.state() === 'storing') return;
+    if (this.state() === 'storing' || !(await this.mayLackLink(id, content))) return;
     this.error.set('');
     this.state.set('storing');
     const answer = await this.send(id, content);
@@ -130,6 +138,18 @@ export class MailSettingsComponent {
     }
     this.templates.update((templates) => ({ ...templates, [id]: { content } }));
     if (card.isConnected) this.open(null, card);
+  }
+
+  private async mayLackLink(id: EmailTemplateId, content: string): Promise<boolean> {
+    const needed = NEEDED[id.replace(/_text$/, '')];
+    if (!needed || needed.some((placeholder) => content.includes(placeholder))) return true;
+    return this.dialogs.confirm({
+      title: `${T}.save.noLink`,
+      message: `${T}.save.noLink.question`,
+      parameters: { placeholder: needed.join(' / ') },
+      confirm: `${T}.save.noLink.confirm`,
+      danger: true,
+    });
   }
 
   /** Null if the user turns back to the mail. */
