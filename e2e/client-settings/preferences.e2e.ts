@@ -204,6 +204,9 @@ test('an organisation can be left, but not by its manager, joined again with a k
 
   await row.hover();
   await row.getByRole('button', { name: 'Extend membership' }).click();
+  await field.fill(await keyFor(1));
+  await field.press('Enter');
+  await expect(page.getByRole('dialog')).toContainText('does not extend your membership');
   await field.fill(await keyFor(30));
   // The server extends it, but the page does not learn it, and asks again.
   server.faults.next('/register/activate', 'no signature');

@@ -147,9 +147,10 @@ test('an invited person merges accounts, or turns back and opens the prepared on
     await page.getByLabel('Account password').fill(mara.password);
     await page.keyboard.press('Enter');
     await expect(page.getByRole('button', { name: 'Merge accounts' })).toBeFocused();
+    return key;
   };
 
-  await reachMerge('ines@pilots.example');
+  const used = await reachMerge('ines@pilots.example');
   await press(page, 'Back');
   await enterAddress(page, 'ines@norrvik.example');
   await enterNewPassword(page);
@@ -160,6 +161,12 @@ test('an invited person merges accounts, or turns back and opens the prepared on
   await press(page, 'Merge accounts');
   await expect(page.getByText('You can now use your account')).toBeVisible();
   expect(membershipOf(state, state.usersByEmail.first(mara.email)!.id, company.id)).toBeDefined();
+
+  for (const key of [used, addRegistrationLink(state, { count: 1, usage: 1 }).key]) {
+    await page.goto(registrationAddress(server.url, key));
+    await press(page, 'Check');
+    await expect(note(page)).toContainText('This key is no longer valid');
+  }
 });
 
 test('somebody resets a forgotten password', async ({ page, server, serverLog }) => {

@@ -153,7 +153,7 @@ it('shows the key of a prepared account only to those who add users, until the a
   const record = state.activationKeys.get(id)!;
   const { expiry } = record;
   state.activationKeys.update(record, { expiry: 1 });
-  assert.equal(await check(), 'invalid_token', 'an old letter opens nothing');
+  assert.equal(await check(), 'expired_token', 'an old letter opens nothing');
   state.activationKeys.update(record, { expiry });
   assert.equal(await check(), '');
   assert.ok(!JSON.stringify(state.activationKeys.all()).includes(key));

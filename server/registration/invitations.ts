@@ -66,6 +66,11 @@ function newKey({ state, keys }: KeyKeeper, { id, email }: Readonly<UserRecord>,
   return key;
 }
 
+/** Its hash stays, so that whoever tries the key again learns that it was the right one. */
+export function endKey({ activationKeys }: State, userId: number): void {
+  activationKeys.update(activationKeys.get(userId)!, { sealed_key: '', expiry: 0 });
+}
+
 export function isUsable(state: State, link: Readonly<RegisterLinkRecord>): boolean {
   const now = unixNow();
   return (
@@ -89,16 +94,19 @@ function mayStillInvite(
 
 export function requireLink(state: State, token: string | undefined): LinkInvitation {
   const link = state.registerLinks.find(({ key }) => key === token);
-  if (!link || !isUsable(state, link)) return refuse('invalid_token', 'This registration link is not valid');
+  if (!link) return refuse('invalid_token', 'This registration link is not valid');
+  if (!isUsable(state, link))
+    return refuse('expired_token', 'This registration link is used up, or has ended');
   return { link, company: state.companies.get(link.company_id)! };
 }
 
 export function requireKey(state: State, key: string): KeyInvitation {
   const record = state.activationKeysByHash.first(hashOf(key));
-  const prepared = state.users.get(record?.id);
-  const membership = record && membershipOf(state, record.id, record.company_id);
+  if (!record) return refuse('invalid_token', 'This activation key is not valid');
+  const prepared = state.users.get(record.id);
+  const membership = membershipOf(state, record.id, record.company_id);
   const isWaiting = prepared && !prepared.active && !prepared.deleted && !prepared.deactivated;
   if (!membership || !isWaiting || record.expiry < unixNow() || record.email !== prepared.email)
-    return refuse('invalid_token', 'This activation key is not valid');
+    return refuse('expired_token', 'This activation key has been used, or has ended');
   return { prepared, membership, company: state.companies.get(record.company_id)! };
 }

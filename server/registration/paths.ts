@@ -16,7 +16,7 @@ import { setGroupsOf } from '../manage/groups';
 import { createUser } from '../people/create';
 import { announceArrival } from '../people/presence';
 import type { UserRecord } from '../people/tables';
-import { requireKey, requireLink, type Invitation, type LinkInvitation } from './invitations';
+import { endKey, requireKey, requireLink, type Invitation, type LinkInvitation } from './invitations';
 import { joinCompanyChannels } from '../chats/membership';
 
 type Company = Readonly<CompanyRecord>;
@@ -117,7 +117,7 @@ function openAccount(call: OpenCall, invitation: Invitation, form: Form, passwor
     claimAddress(state, email);
     // The key proves no address: administrators can read it, whichever address they had it sent to.
     user = state.users.update(prepared, { email, password, active: unixNow(), email_validated: null });
-    state.activationKeys.delete(user.id);
+    endKey(state, user.id);
   }
   if (company.settings['email_validation'] !== 'deactivated') askForProof(call, user);
   return user;
@@ -158,7 +158,7 @@ function addMembership(call: OpenCall, invitation: Invitation, user: User): void
   setGroupsOf(call, membership, []);
   if (current) state.memberships.delete(membership.id);
   else setGroupsOf(call, state.memberships.update(membership, { user_id: user.id }), group_ids);
-  state.activationKeys.delete(prepared.id);
+  endKey(state, prepared.id);
   if (!state.membershipsByUser.get(prepared.id).length) state.users.update(prepared, { deleted: unixNow() });
 }
 

@@ -42,8 +42,8 @@ const refusals: [
   code: string,
   { link?: Partial<RegisterLinkRecord>; company?: Partial<CompanyRecord>; form?: Form },
 ][] = [
-  ['invalid_token', { link: { expiry: 1 } }],
-  ['invalid_token', { link: { count: 2, usage: 2 } }],
+  ['expired_token', { link: { expiry: 1 } }],
+  ['expired_token', { link: { count: 2, usage: 2 } }],
   ['invalid_token', { form: { token: '' } }],
   ['email_address_in_use', { form: { email: ' ADA@example.org' } }],
   ['invalid_email', { form: { email: 'cleo' } }],
@@ -68,7 +68,7 @@ it('gives the last use of a link to one of two, who never inherits the id of a f
     activate({ token, ...cleo }),
     activate({ token, ...cleo, email: 'cleo@EXAMPLE.org' }),
   ]);
-  assert.deepEqual(codes.sort(), ['', 'invalid_token']);
+  assert.deepEqual(codes.sort(), ['', 'expired_token']);
   assert.equal(new Set(state.users.all().map(({ mx_user_id }) => mx_user_id)).size, 3);
   assert.equal(state.usersByEmail.first('cleo@example.org')!.email_validated, null);
   assert.match(mails.join(), /cleo@example.org: .*\nConfirm your address/);
@@ -82,7 +82,7 @@ it('ends a link into the administration with the rights of whoever made it', asy
   state.memberships.update(place, { role_ids: [role_id] });
   assert.equal(await codeOf('/register/check_register_token', { token }), '');
   state.memberships.update(place, { role_ids: [] });
-  assert.equal(await codeOf('/register/check_register_token', { token }), 'invalid_token');
+  assert.equal(await codeOf('/register/check_register_token', { token }), 'expired_token');
 });
 
 it('adds or extends a membership only for whoever proves the account', async (test) => {
@@ -122,7 +122,7 @@ it('opens a prepared account once, or hands its place to an existing one', async
   assert.equal((await post(server, '/auth/reset_password', { email })).payload.success, false);
   assert.equal(await activate({ key, email: ada.email, ...twice('taken over') }), 'email_address_in_use');
   assert.equal(await activate({ key, email, ...twice(PASSWORD) }), '');
-  assert.equal(await activate({ key, email, ...twice('taken over') }), 'invalid_token');
+  assert.equal(await activate({ key, email, ...twice('taken over') }), 'expired_token');
   await Client.signIn(server, email);
   assert.equal(state.usersByEmail.first(email)!.email_validated, null, 'administrators know the key too');
 

@@ -31,7 +31,7 @@ export interface RegisterTokenInfo {
 export const TOKEN_LENGTH = 10;
 export const KEY_LENGTH = 29;
 
-const REFUSED_REPETITION = ['email_address_in_use', 'invalid_token'];
+const REFUSED_REPETITION = ['email_address_in_use', 'invalid_token', 'expired_token'];
 
 function tokenOrKey(value: string): Record<'token' | 'key', string | null> {
   const trimmed = value.trim();

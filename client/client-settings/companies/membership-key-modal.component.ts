@@ -27,6 +27,12 @@ import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { NO_CONNECTION } from '../own-account.service';
 
+const REFUSALS: Readonly<Record<string, string | undefined>> = {
+  [ServerErrorCode.DomainNotAllowed]: 'dashboard.settings.company.error.emailDomain.notAllowed',
+  already_member_of_company: 'dashboard.settings.company.error.member',
+  expired_token: 'dashboard.settings.company.error.expired',
+};
+
 export type KeyPurpose = 'join' | 'extend';
 
 /** Takes a registration key. Which membership it begins or extends follows from the key alone. */
@@ -133,7 +139,5 @@ const stateOf = (memberships: readonly Company[]): string =>
 
 function errorText(error: ApiError): string {
   if (error.isUnanswered) return NO_CONNECTION;
-  return error.shortMessage === ServerErrorCode.DomainNotAllowed
-    ? 'dashboard.settings.company.error.emailDomain.notAllowed'
-    : 'dashboard.settings.company.error';
+  return REFUSALS[error.shortMessage ?? ''] ?? 'dashboard.settings.company.error';
 }

@@ -18,7 +18,7 @@ import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { failureText } from '../start/failure-text';
-import { STEP_BUTTON } from './registration-steps';
+import { KEY_USED, STEP_BUTTON } from './registration-steps';
 import { TokenLengthDirective } from './token-length.directive';
 
 const TOKEN_ERROR = 'login.register.registerForm.error';
@@ -88,7 +88,8 @@ export class RegistrationEnterTokenComponent {
       .pipe(takeUntilDestroyed(this.lifetime))
       .subscribe((answer) => {
         this.isLoading.set(false);
-        if (answer instanceof ApiError) this.error.set(failureText(answer, TOKEN_ERROR));
+        if (answer instanceof ApiError)
+          this.error.set(failureText(answer, TOKEN_ERROR, { expired_token: KEY_USED }));
         else this.getTokenInfo.emit(answer);
       });
   }

@@ -13,7 +13,6 @@ const ERRORS = {
   ...ACTIVATION_ERRORS,
   an_error_occurred: GENERAL_ERROR,
   already_member_of_company: 'login.register.mergeForm.merge.error.alreadyMemberOfCompany',
-  invalid_token: 'login.register.mergeForm.merge.error.keyUsed',
 };
 
 /** Adds the inviting organisation to an existing account. */
