@@ -78,6 +78,9 @@ test('a public channel is created, and edited with a picture that is then remove
   await press(page, 'Save changes');
   await expect(page.getByRole('alert')).toHaveText('You do not have permission for this.');
   expect(await isCovered(page.getByRole('alert'))).toBe(false);
+  server.faults.next('/channels/edit', 'lost answer');
+  await press(page, 'Save changes');
+  await expect(page.getByRole('alert')).toContainText('not known whether this was done');
   await press(page, 'Save changes');
   await expect(row(page, 'orchard').locator('img')).toBeVisible();
   expect(channelNamed(server, 'orchard').writable).toBe('selected');
@@ -205,6 +208,9 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
   await press(page, 'Remove Tobias Ferrenbach');
   await page.getByRole('option', { name: 'Petra Szolnay' }).click();
   await page.getByLabel('Message (optional)').fill('Welcome');
+  server.faults.next('/channels/createInvite', 'lost answer');
+  await page.keyboard.press('Enter');
+  await expect(page.getByText('not known whether this was done')).toBeVisible();
   await page.keyboard.press('Enter');
   await expect(page.getByRole('dialog')).toHaveCount(0);
   expect(server.state.invitesByChannel.get(channelNamed(server, 'budget').id)).toMatchObject([

@@ -130,7 +130,12 @@ test('creates, edits, hides and deletes channels', async ({ page, otherPage, ser
   await confirm(page, 'Save');
   await expect(page.getByRole('dialog').getByRole('alert')).toBeInViewport({ ratio: 1 });
   await page.getByRole('dialog').getByRole('textbox').first().fill('assembly');
+  server.faults.next('/manage/edit_channel', 'lost answer');
   await confirm(page, 'Save');
+  await expect(page.getByRole('dialog').getByRole('alert')).toContainText('not known whether this was done');
+  await page.keyboard.press('Escape');
+  await confirm(page, 'Discard');
+  await expect(row(page, 'assembly')).toBeVisible();
   await expect(otherPage.getByRole('link', { name: '#assembly' })).toBeVisible();
 
   await act(page, 'incident-vault', 'Change visibility');

@@ -104,13 +104,14 @@ export class ChatInvitationComponent {
     if (error?.shortMessage === NOBODY_NEW) return this.showBanner('error', `${TEXTS}.nobodyNew`);
     if (error !== null && (await this.departed.explain(error, users))) return;
     if (error !== null && this.refusedSignature.explain(error)) return;
+    const failed = `${TEXTS}.errorMessage`;
     // Without an error, the user cancelled the warning about keys.
     const isAboutKeys = error === null || isKeysMissing(error);
     if (isAboutKeys && (await this.lacksOwnKey()))
       this.showBanner('error', `${TEXTS}.errorMessage.encryptedChat`);
     else if (isAboutKeys && hasGroups && !this.destroyRef.destroyed) this.notice.set(notices.groupLacksKeys);
     else if (error !== null && isAboutKeys && !this.destroyRef.destroyed) this.notice.set(notices.whyNot);
-    else this.showBanner('error', `${TEXTS}.errorMessage`);
+    else this.showBanner('error', error?.textOr(failed) ?? failed);
   }
 
   /** `accessKey` would not tell: it is only set once the channel has been opened. */

@@ -152,7 +152,7 @@ export class EditChannelComponent {
     if (refusal === null) this.refusal.set(REFUSALS.gone);
     else if (code === channelExists || code === invalidParameters) this.error.set('name');
     else if (code === invalidValue && this.channelFormData().messageTtl) this.error.set('period');
-    else this.refusal.set(code === noPermission ? REFUSALS.permission : REFUSALS.other);
+    else this.refusal.set(refusal.textOr(code === noPermission ? REFUSALS.permission : REFUSALS.other));
     return false;
   }
 }

@@ -37,13 +37,13 @@ const REFUSALS: Record<string, string | undefined> = {
   channel_exists: 'dashboard.chats.chatList.createChannelModal.createChannel.errors.channelExists',
 };
 
-/** Changes a channel in the organisation's name. It closes with true if anything was stored. */
+/** Changes a channel in the organisation's name. It closes with true if anything may have been stored. */
 @Component({
   selector: 'app-edit-company-channel',
   imports: [ChannelFormComponent, DIALOG_PARTS, FormRedirectionGuardComponent, RefusalComponent],
   template: `
     <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
-      <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(hasStored)">
+      <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(mayHaveStored)">
         <app-modal-head>{{
           'dashboard.companySettings.channels.editChannelModal.title' | translate
         }}</app-modal-head>
@@ -95,7 +95,7 @@ export class EditCompanyChannelComponent {
   protected readonly isSaving = signal(false);
   protected readonly failure = signal<{ error: ApiError; text?: string } | null>(null);
   /** Settings and picture are two calls, of which the first may pass alone. */
-  protected hasStored = false;
+  protected mayHaveStored = false;
 
   protected async saveChannel(): Promise<void> {
     if (this.isSaving()) return;
@@ -127,12 +127,12 @@ export class EditCompanyChannelComponent {
         this.manage.editChannel(this.company.id, id, { ...channelChanges(changes), type }),
       );
       if (edited instanceof ApiError) return this.refuse(edited);
-      this.hasStored = true;
+      this.mayHaveStored = true;
     }
     this.opened.set({ ...wanted, imgBase64: null });
     if (imgBase64 === null) return true;
     const image = await firstValueFrom(this.manage.setChannelImage(this.company.id, id, imgBase64));
-    if (image instanceof ApiError) return this.refuse(image, `${ERRORS}.img_not_uploaded`);
+    if (image instanceof ApiError) return this.refuse(image, image.textOr(`${ERRORS}.img_not_uploaded`));
     return true;
   }
 
@@ -149,6 +149,7 @@ export class EditCompanyChannelComponent {
 
   private refuse(error: ApiError, text = REFUSALS[error.shortMessage ?? '']): false {
     this.failure.set({ error, text });
+    this.mayHaveStored ||= error.isUnanswered;
     return false;
   }
 }

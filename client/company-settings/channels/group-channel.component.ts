@@ -23,7 +23,7 @@ import { RefusalComponent } from '../refusal.component';
   imports: [DIALOG_PARTS, RefusalComponent, ToggleComponent],
   template: `
     @let label = 'dashboard.chats.chatList.createChannelModal.createChannel.writePermission' | translate;
-    <app-modal [width]="500" [allowClose]="!isSaving()" (close)="closed.emit(false)">
+    <app-modal [width]="500" [allowClose]="!isSaving()" (close)="closed.emit(mayHaveStored)">
       <app-modal-head
         ><bdi>{{ channel().name }}</bdi>
         {{ 'dashboard.companySettings.channels.contactGroup.title' | translate }}</app-modal-head
@@ -68,18 +68,22 @@ export class GroupChannelComponent {
   protected readonly onlyManagersCanWrite = linkedSignal(() => this.channel().writable !== WritableEnum.All);
   protected readonly isSaving = signal(false);
   protected readonly refusal = signal<ApiError | null>(null);
+  /** Only the server's answer may have been lost. */
+  protected mayHaveStored = false;
 
   protected async save(): Promise<void> {
     const writable = this.onlyManagersCanWrite() ? WritableEnum.Selected : WritableEnum.All;
     // An untouched switch may be out of date.
-    if (writable === this.channel().writable) return this.closed.emit(false);
+    if (writable === this.channel().writable && !this.mayHaveStored) return this.closed.emit(false);
     this.isSaving.set(true);
     this.refusal.set(null);
     const answer = await firstValueFrom(
       this.manage.editChannel(this.companyId, this.channel().id, { writable }),
     );
     this.isSaving.set(false);
-    if (answer instanceof ApiError) this.refusal.set(answer);
-    else if (!this.lifetime.destroyed) this.closed.emit(true);
+    if (answer instanceof ApiError) {
+      this.mayHaveStored ||= answer.isUnanswered;
+      this.refusal.set(answer);
+    } else if (!this.lifetime.destroyed) this.closed.emit(true);
   }
 }
