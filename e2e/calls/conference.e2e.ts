@@ -292,4 +292,6 @@ test('somebody who is removed from the channel is out of its conference, camera 
   await expect(mara.getByText('The conference has ended')).toBeVisible();
   await expectNoLiveTrack(mara);
   await expect(button(lene, '1 Participant(s)')).toBeVisible();
+  server.state.conferenceServer.stopRelay();
+  await expect(lene.getByText('Connecting…')).toBeVisible();
 });

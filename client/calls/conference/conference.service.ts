@@ -58,6 +58,8 @@ export class ConferenceService {
   private readonly stay = signal<Subscription | null>(null);
   readonly isHeld = computed(() => !!this.stay());
   readonly isConnected = signal(false);
+  /** Nobody hears or sees the others until the room is reached again, or given up. */
+  readonly isInterrupted = signal(false);
   readonly conferenceRoom = signal<ConferenceRoom | null>(null);
   readonly minimizedConferenceIsOpen = signal(false);
   readonly participants$ = new BehaviorSubject<Participant[]>([]);
@@ -109,6 +111,7 @@ export class ConferenceService {
     this.lkRoom = null;
     this.stay.set(null);
     this.isConnected.set(false);
+    this.isInterrupted.set(false);
     this.conferenceRoom.set(null);
     this.participants$.next([]);
     this.meetingRuntime.next(NO_TIME);
@@ -166,6 +169,8 @@ export class ConferenceService {
       return false;
     }
     // A room that was left reports this late, when the next conference may have begun.
+    room.on(RoomEvent.Reconnecting, () => stay.closed || this.isInterrupted.set(true));
+    room.on(RoomEvent.Reconnected, () => stay.closed || this.isInterrupted.set(false));
     room.on(RoomEvent.Disconnected, () => stay.closed || this.leaveRoom());
     return true;
   }
