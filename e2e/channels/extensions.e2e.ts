@@ -171,11 +171,12 @@ test('a board opens in place of the chat, and any other site in a window of its 
   await row(page, 'control-room').click();
   await expect(page.locator('app-chat')).toBeVisible();
 
-  // In a narrow window the panel makes way.
+  // In a narrow window the panel makes way, and the board has no smaller size.
   await page.setViewportSize({ width: 850, height: 600 });
   await press(panel, 'Desks');
   await expect(panel.getByRole('listitem')).toHaveCount(0);
-  await expect(page.getByRole('button', { name: 'Shrink' })).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Desks' })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Shrink' })).toHaveCount(0);
   await page.goBack();
   await expect(page.locator('iframe')).toHaveCount(0);
   await expect(page.getByRole('heading', { name: '#control-room' })).toBeVisible();

@@ -18,7 +18,11 @@ import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconComponent } from '@kit/icon/icon.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { ServerLine } from '@kit/panels/server-line';
-import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
+import {
+  ChatMessagesSidebarService,
+  ChatSidebarType,
+  liesOverChat,
+} from '@messaging/chats/chat-messages-sidebar.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { leaveWithoutTool } from '../extensions/marketplace-tool';
 import { mayBeFramed } from './board-address';
@@ -34,11 +38,13 @@ const LONGEST_WAIT = 15_000;
       <header>
         <app-icon icon="collaboard" />
         <h1 class="cut" dir="auto">{{ board.name }}</h1>
-        <app-icon-button
-          [hoverText]="isMaximized() ? 'dashboard.collaboard.minimize' : 'label.maximize'"
-          [icon]="isMaximized() ? 'screenMinimize' : 'screenMaximize'"
-          (clicked)="toggleSize()"
-        />
+        @if (!liesOverChat()) {
+          <app-icon-button
+            [hoverText]="isMaximized() ? 'dashboard.collaboard.minimize' : 'label.maximize'"
+            [icon]="isMaximized() ? 'screenMinimize' : 'screenMaximize'"
+            (clicked)="toggleSize()"
+          />
+        }
         <app-icon-button
           hoverText="dashboard.collaboard.close"
           icon="closeRounded"
@@ -113,6 +119,8 @@ export class CollaboardComponent {
   protected readonly collaboard = toSignal(this.channels.openCollaboard$, { requireSync: true });
   private readonly panel = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
   protected readonly isMaximized = computed(() => !this.panel());
+  /** Then the list of boards covers this one: it has no smaller size. */
+  protected readonly liesOverChat = liesOverChat;
   protected readonly boardLink = computed(() =>
     [this.collaboard()?.link ?? '', settings().collaboardUrl].find((link) => mayBeFramed(link)),
   );
