@@ -114,7 +114,8 @@ it.each([
 
 it.each([
   { offered: [Cancel, Continue], answer: [Cancel] },
-  { offered: [Ok], answer: [] },
+  { offered: [Ok], answer: [Ok] },
+  { offered: [Decline, Ok], answer: [] },
 ])('lets Escape choose $answer of $offered', ({ offered, answer }) => {
   const { service, wait, dialog, answers } = setUp();
   service

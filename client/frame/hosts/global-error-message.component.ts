@@ -37,8 +37,6 @@ export class GlobalErrorMessageComponent {
   private readonly service = inject(GlobalDialogMessageService);
 
   protected readonly dialogMessageToDisplay = signal<DialogMessage | undefined>(undefined);
-  /** What can be cancelled, Escape cancels as well. */
-  protected readonly cancel = Cancel;
   protected readonly toggleValue = signal(true);
   protected readonly toggleButton = computed(() => this.dialogMessageToDisplay()?.actions.get(Toggle));
   protected readonly footer = computed(() => {
@@ -48,6 +46,14 @@ export class GlobalErrorMessageComponent {
       return label ? [{ ...button, label }] : [];
     });
   });
+  /** What leaves no choice. */
+  private readonly only = computed(() =>
+    this.footer().length === 1 ? this.footer()[0].reaction : undefined,
+  );
+  /** Escape cancels, or closes what leaves no choice; other questions wait for their button. */
+  protected readonly escape = computed(() =>
+    this.dialogMessageToDisplay()?.actions.has(Cancel) ? Cancel : this.only(),
+  );
   private hovering = false;
   private displayTimer?: ReturnType<typeof setTimeout>;
   private closeTimer?: ReturnType<typeof setTimeout>;
@@ -68,8 +74,7 @@ export class GlobalErrorMessageComponent {
 
   /** Confirms what leaves no choice, or tries again. Other questions wait for their button: the key may be meant for a text. */
   protected onEnter(event: Event): void {
-    const reactions = this.footer().map(({ reaction }) => reaction);
-    const answer = reactions.length === 1 ? reactions[0] : reactions.find((reaction) => reaction === Retry);
+    const answer = this.only() ?? this.footer().find(({ reaction }) => reaction === Retry)?.reaction;
     if (!answer) return;
     // Else the same press would also reach the element that gets the focus back.
     event.preventDefault();

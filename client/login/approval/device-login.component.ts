@@ -27,7 +27,7 @@ import { LoginRequestService } from './login-request.service';
   imports: [DIALOG_PARTS, EmojiSasComponent, InfoBannerComponent],
   template: `
     @if (hasFailed()) {
-      <app-modal [width]="394" [centerVertically]="true" [allowClose]="false">
+      <app-modal [width]="394" [centerVertically]="true" [hideCloseBtn]="true" (close)="close.emit()">
         <app-modal-head>{{ 'login.loginForm.device.rejected' | translate }}</app-modal-head>
         <app-modal-content>{{ 'login.loginForm.device.rejected.failed.req' | translate }}</app-modal-content>
         <app-modal-footer

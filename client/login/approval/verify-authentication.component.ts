@@ -52,7 +52,7 @@ type Answer = 'accept' | 'deny';
     </app-start-step>
 
     @if (visibleModal()) {
-      <app-modal [width]="500" [allowClose]="false">
+      <app-modal [width]="500" [hideCloseBtn]="true" (close)="visibleModal.set(false)">
         <app-modal-head>{{ 'dashboard.authRequestModal.notUserRequest.title' | translate }}</app-modal-head>
         <app-modal-content><app-unknown-login /></app-modal-content>
         <app-modal-footer>
