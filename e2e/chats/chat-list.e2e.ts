@@ -6,7 +6,7 @@ import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 import { press } from '../support/steps';
 
-const mara = demoAccounts[1];
+const [lene, mara] = demoAccounts;
 
 const list = (page: Page) => page.getByRole('complementary', { name: 'Chats' });
 const row = (page: Page, name: string) => list(page).getByRole('link', { name });
@@ -92,6 +92,31 @@ test('somebody finds colleagues, writes to one and to a group, and tidies their 
   await expect(title(page)).toHaveText('Mara, Ilse');
   await expect(row(page, 'it-help')).toContainText('unread');
   await expect(row(page, 'Ilse Okoro')).toHaveCount(0);
+});
+
+test('a chat whose message is not out says so, also after a reload and in a second tab', async ({
+  page,
+  context,
+  server,
+}) => {
+  const unsent = (at: Page) => row(at, 'Mara Lindqvist').getByText('Message not sent yet');
+  await signIn(page, { ...lene, stays: true });
+  server.faults.every('/message/send', 'unavailable');
+  await row(page, 'Mara Lindqvist').click();
+  await page.getByRole('textbox', { name: 'Write to' }).pressSequentially('Are you there?');
+  await page.keyboard.press('Enter');
+  await expect(unsent(page)).toBeVisible();
+  await expectAccessible(page);
+  await page.reload();
+  await expect(unsent(page)).toBeVisible();
+  const second = await context.newPage();
+  await second.goto(server.url);
+  await expect(unsent(second)).toBeVisible();
+
+  server.faults.clear();
+  await page.getByRole('button', { name: 'Sending this message failed' }).click();
+  await expect(unsent(page)).toHaveCount(0);
+  await expect(unsent(second)).toHaveCount(0);
 });
 
 test('somebody joins an open channel and one with a password, and leaves again', async ({ page, server }) => {

@@ -5,12 +5,13 @@ import { Message } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { EncryptedLocalStorage } from '@core/storage/encrypted-local-storage';
+import { EncryptedLocalStorage, entryName } from '@core/storage/encrypted-local-storage';
 import { Subject, firstValueFrom } from 'rxjs';
 import { MessageQueueService } from './message-queue.service';
 import { NotSendable } from './not-sendable';
 import { makeOutgoingMessage } from './outgoing-message';
 import { SendMessageService } from './send-message.service';
+import { UnsentMessagesService } from './unsent-messages.service';
 import { channel, conversation } from '../testing/messaging-harness';
 
 const ada = Object.assign(new User(), { id: 1 });
@@ -211,6 +212,30 @@ it('keeps what is not sent over a reload, and sends it again only when the user 
   await passing(0);
   expect(tries).toEqual(['conversation new', 'conversation second']);
   expect((await pending(openPage(), conversation(5))).map(({ text }) => text)).toEqual(['third']);
+});
+
+it('tells where a message waits longer than usual, until it is sent, or deleted in another window', async () => {
+  const waitsIn = (chat: Chat) => TestBed.inject(UnsentMessagesService).isWaitingIn(chat);
+  let send!: () => void;
+  server = (message) => new Promise((resolve) => (send = () => resolve(stored(message))));
+  const queue = openPage();
+  queue.add(write('slow', channel(5)));
+  await passing(0.9);
+  expect(waitsIn(channel(5))).toBe(false);
+  await passing(0.2);
+  expect([waitsIn(channel(5)), waitsIn(conversation(5))]).toEqual([true, false]);
+  send();
+  await passing(1.1);
+  expect(waitsIn(channel(5))).toBe(false);
+
+  queue.add(write('stuck', channel(5)));
+  await passing(0);
+  openPage();
+  expect(waitsIn(channel(5))).toBe(true);
+  const [key] = EncryptedLocalStorage.CACHE.keys();
+  dispatchEvent(new StorageEvent('storage', { key: entryName(key), newValue: null }));
+  await passing(1.1);
+  expect(waitsIn(channel(5))).toBe(false);
 });
 
 it('asks before the page closes over a message that no store has taken', async () => {

@@ -1,10 +1,13 @@
 import { Injectable, inject } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { askToStay } from '@base/leave-page';
 import type { Chat, ChatReference } from '@core/models/chats/chat';
 import { GeoLocation, Message } from '@core/models/chats/message';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { entryName } from '@core/storage/encrypted-local-storage';
 import { PersistedCollection } from '@core/storage/persisted-collection';
 import { StorageKey } from '@core/storage/storage-keys';
+import { Subject, debounceTime, map, startWith } from 'rxjs';
 import { makeOutgoingMessage } from './outgoing-message';
 
 const keptFields = [
@@ -19,6 +22,10 @@ const keptFields = [
   'hideLinks',
   'lostFiles',
 ] as const satisfies readonly (keyof Message)[];
+
+/** Most messages are out by then, and nobody needs to hear that they waited. */
+const USUAL_TIME_MS = 1000;
+const ENTRIES = entryName(`${StorageKey.UnsentMessages}/`);
 
 /** A chat or a broadcast list. */
 type Destination = ChatReference | { type: 'broadcast'; id: number };
@@ -42,8 +49,21 @@ export class UnsentMessagesService {
   private lastOrder = 0;
   /** Those that a full store has refused: they end with the page. */
   private readonly refused = new Set<string>();
+  private readonly changes$ = new Subject<void>();
+  private readonly waiting = toSignal(
+    this.changes$.pipe(
+      debounceTime(USUAL_TIME_MS),
+      startWith(undefined),
+      map(() => this.own()),
+    ),
+    { requireSync: true },
+  );
 
   constructor() {
+    // Another window has sent or deleted what this one has found at its start.
+    addEventListener('storage', ({ key, newValue }) => {
+      if (key?.startsWith(ENTRIES) && newValue === null) this.forget({ localId: key.slice(ENTRIES.length) });
+    });
     addEventListener('beforeunload', (event) => {
       if ([...this.refused].some((id) => this.stored.get(id))) askToStay(event);
     });
@@ -67,15 +87,22 @@ export class UnsentMessagesService {
       },
     });
     void isStored.then((stored) => (stored ? this.refused.delete(localId) : this.refused.add(localId)));
+    this.changes$.next();
   }
 
-  forget({ localId }: Message): void {
+  forget({ localId }: Pick<Message, 'localId'>): void {
     this.stored.delete(localId);
+    this.changes$.next();
   }
 
   /** In all chats, with those that are on their way. */
   count(): number {
-    return this.stored.values().filter(({ senderId }) => senderId === this.session.userInfo?.id).length;
+    return this.own().length;
+  }
+
+  /** Whether something written there is not out after the usual time. Reads a signal. */
+  isWaitingIn({ type, id }: ChatReference): boolean {
+    return this.waiting().some(({ chat }) => chat.type === type && chat.id === id);
   }
 
   /** What an earlier run could not send to this chat, as failed messages. */
@@ -93,10 +120,13 @@ export class UnsentMessagesService {
     });
   }
 
+  private own(): UnsentMessage[] {
+    return this.stored.values().filter(({ senderId }) => senderId === this.session.userInfo?.id);
+  }
+
   private listed(type: Destination['type']): UnsentMessage[] {
-    return this.stored
-      .values()
-      .filter(({ chat, senderId }) => senderId === this.session.userInfo?.id && chat.type === type)
+    return this.own()
+      .filter(({ chat }) => chat.type === type)
       .sort((a, b) => a.order - b.order);
   }
 

@@ -15,6 +15,7 @@ import { selectPermissions } from '@core/store/permissions';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
+import { UnsentMessagesService } from '@messaging/sending/unsent-messages.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatMenuComponent } from './chat-menu.component';
@@ -44,6 +45,7 @@ export class ChatListItemComponent {
   private readonly router = inject(Router);
   private readonly addresses = inject(LocationStrategy);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
+  private readonly unsent = inject(UnsentMessagesService);
   protected readonly brand = settings().edition;
   /** Plain text: RouterLink and RouterLinkActive build and parse an address for each row at each navigation. */
   protected readonly href = computed(() => this.addresses.prepareExternalUrl(this.routerLink()));
@@ -53,6 +55,7 @@ export class ChatListItemComponent {
     const [path] = this.router.url.split(/[?#]/, 1);
     return !!link && `${path}/`.startsWith(`${link}/`);
   });
+  protected readonly hasUnsent = computed(() => this.unsent.isWaitingIn(this.chat()));
   /** Where the menu is open. */
   protected readonly openMenu = signal<{ anchor: HTMLElement; pointer?: MouseEvent } | null>(null);
   protected readonly hasMenu = computed(() => this.hasContextMenu() && !this.isCollapsed());
