@@ -200,7 +200,9 @@ test('the switch of a link follows the server, and a failed lookup does not read
   await expect(dialog).toBeHidden();
 
   await chooseFromMenu(page, 'Projects', 'Generate link');
+  server.faults.next('/share/create', 'lost answer');
   await button(page, 'Generate Link').click();
+  await button(page, 'Cancel').click();
   await expect(address).toHaveValue(/^http/);
 });
 

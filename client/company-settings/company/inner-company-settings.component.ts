@@ -224,7 +224,7 @@ export class InnerCompanySettingsComponent {
     if (answer instanceof ApiError && !(await this.isGone())) {
       const isProtected = answer.shortMessage === 'invalid_request';
       const refusal = isProtected ? GlobalErrorKey.NotDeletableCompany : GlobalErrorKey.CompanyDeletionFailed;
-      return this.messages.showError(answer.isUnanswered ? GlobalErrorKey.NoAnswer : refusal);
+      return this.messages.showFailure(answer, refusal);
     }
     this.administration.removeLoadedCompany(this.companyId);
     if (this.administration.companyId() === this.companyId) void this.administration.setSelectedCompany(null);

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { TranslateService } from '@ngx-translate/core';
+import { ApiError } from '../request/api-error';
 import {
   DialogMessageKind,
   ErrorMessageReaction,
@@ -53,6 +54,21 @@ it('builds an error dialog from its key, with the buttons in the order given', (
     [Cancel, 'globalError.action.Cancel'],
     [Retry, 'globalError.action.Retry'],
   ]);
+});
+
+it('calls a change failed only if the server has refused it', () => {
+  const refusal = new ApiError().deserialize({ value: 'FAILED', short_message: 'no_permission' });
+  for (const [failure, text] of [
+    [refusal, 'CloudCreateFolderFailed.title'],
+    [new ApiError(), 'NoAnswer'],
+  ] as const) {
+    service.showFailure(failure, GlobalErrorKey.CloudCreateFolderFailed);
+    expect(displayed()).toContain(text);
+    service.react();
+    service.showToastFailure(failure, GlobalErrorKey.CloudCreateFolderFailed);
+    expect(service.$dialogMessageToDisplay.value?.message).toContain(text);
+    service.react();
+  }
 });
 
 it('goes on after a warning only when the user says so', async () => {

@@ -91,6 +91,11 @@ export class GlobalDialogMessageService {
     this.showErrorWithReaction(key, parameters).subscribe();
   }
 
+  /** For a change: `refusal`, unless it is unknown whether the server refused. */
+  showFailure(failure: ApiError, refusal: GlobalErrorKey): void {
+    this.showError(failure.isUnanswered ? GlobalErrorKey.NoAnswer : refusal);
+  }
+
   showToast(
     kind: DialogMessageKind,
     message: string,
@@ -126,9 +131,9 @@ export class GlobalDialogMessageService {
     this.showToast(DialogMessageKind.error, this.text(`globalError.${key}.title`, parameters)).subscribe();
   }
 
-  /** For a change that the screen has no words of its own for. */
-  showToastFailure(failure: ApiError): void {
-    const text = failure.textOr(`globalError.${GlobalErrorKey.GeneralRequestError}.title`);
+  /** Like `showFailure`, mostly for a change that the screen has no words of its own for. */
+  showToastFailure(failure: ApiError, refusal = GlobalErrorKey.GeneralRequestError): void {
+    const text = failure.textOr(`globalError.${refusal}.title`);
     this.showToastWithHtml(DialogMessageKind.error, text).subscribe();
   }
 

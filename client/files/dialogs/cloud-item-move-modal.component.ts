@@ -160,7 +160,7 @@ export class CloudItemMoveModalComponent implements OnInit {
         '[ERROR] CloudItemMoveModalComponent.createFolder() failed to create a new folder: ',
         folder,
       );
-      if (!problem) return this.messages.showError(GlobalErrorKey.CloudCreateFolderFailed);
+      if (!problem) return this.messages.showFailure(folder, GlobalErrorKey.CloudCreateFolderFailed);
       return this.messages.showNotice(
         DialogMessageKind.error,
         'globalError.CloudCreateFolderFailed.title',

@@ -97,8 +97,13 @@ export class ManageShareLinkModalComponent implements OnInit {
       this.shares.create(...this.ids(), this.isProtected() ? this.password() : undefined),
     );
     if (!(link instanceof ApiError)) return this.share.set(link);
+    await this.load();
+    if (this.share()) return;
     const isForbidden = link.shortMessage === ServerErrorCode.NoPermission;
-    this.messages.showError(isForbidden ? GlobalErrorKey.NoPermissionShareLink : GlobalErrorKey.Unknown);
+    this.messages.showFailure(
+      link,
+      isForbidden ? GlobalErrorKey.NoPermissionShareLink : GlobalErrorKey.Unknown,
+    );
   }
 
   protected async changeLinkStatus(): Promise<void> {

@@ -1,7 +1,7 @@
 import { computed, inject, Injectable } from '@angular/core';
 import { CloudFolderService } from '@api/files/cloud-folder.service';
 import { Brands } from '@base/brands';
-import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { Chat } from '@core/models/chats/chat';
 import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import type { CloudFolder } from '@core/models/files/cloud-folder';
@@ -63,7 +63,7 @@ export class FolderSyncActions {
     const sync = folder.syncPaths.find(({ deviceId }) => deviceId === this.session.deviceId);
     if (!sync) return;
     const answer = await firstValueFrom(this.folders.deleteSync(sync.folderId, sync.id));
-    if (answer instanceof ApiError) return this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    if (answer instanceof ApiError) return this.messages.showToastFailure(answer);
     this.bridge?.removeSyncFolder({ id: folder.id });
     this.storage.reportChange(folder, FileChangeAction.Moved);
   }

@@ -7,11 +7,7 @@ import {
   signal,
   type OnInit,
 } from '@angular/core';
-import {
-  DialogMessageKind,
-  GlobalDialogMessageService,
-  GlobalErrorKey,
-} from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { AuthRequestType } from '@core/models/people/device-auth';
 import { ApiError } from '@core/request/api-error';
 import { EmojiSasComponent } from '@kit/keys/emoji-sas.component';
@@ -110,7 +106,7 @@ export class DeviceLoginComponent implements OnInit {
     const answer = await cancelling;
     if (answer === true) return this.tell('login.loginForm.device.canceled');
     console.error(`[ERROR] Couldn't cancel auth request : ${answer.shortMessage}, ${answer.message}`);
-    this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    this.messages.showToastFailure(answer);
   }
 
   private tell(text: string): void {

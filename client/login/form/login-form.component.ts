@@ -16,11 +16,7 @@ import { ActivatedRoute, RouterLink } from '@angular/router';
 import { AuthService, type LoginResult } from '@api/auth/auth.service';
 import { RegisterService } from '@api/auth/register.service';
 import type { OauthResult } from '@base/shell-bridge';
-import {
-  DialogMessageKind,
-  GlobalDialogMessageService,
-  GlobalErrorKey,
-} from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { throwMissingCode } from '@core/dialogs/missing-code';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { AuthRequestType } from '@core/models/people/device-auth';
@@ -254,7 +250,7 @@ export class LoginFormComponent {
       this.messages
         .showToastWithHtml(DialogMessageKind.info, 'login.passwordReset.confirmation.title')
         .subscribe();
-    else this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    else this.messages.showToastFailure(answer);
   }
 
   protected goBack(): void {

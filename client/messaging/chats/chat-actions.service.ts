@@ -91,7 +91,7 @@ export class ChatActionsService {
     return this.messages.enableNotifications(chat).pipe(
       tap((result) => {
         if (result === true) this.setMuted(chat, null);
-        else this.tellRefusal();
+        else this.dialogs.showToastFailure(result);
       }),
     );
   }
@@ -101,7 +101,7 @@ export class ChatActionsService {
     return this.messages.disableNotifications(chat, duration).pipe(
       map((end) => {
         if (end instanceof ApiError) {
-          this.tellRefusal();
+          this.dialogs.showToastFailure(end);
           return end;
         }
         this.setMuted(chat, end ?? new Date(Date.now() + duration * 1000));
@@ -114,7 +114,7 @@ export class ChatActionsService {
     const isFavorite = !chat.isFavorite;
     this.messages.setFavorite(chat, isFavorite).subscribe((result) => {
       if (result === true) this.chats.changeChat(chat, () => ({ isFavorite }));
-      else this.tellRefusal();
+      else this.dialogs.showToastFailure(result);
     });
   }
 
@@ -124,12 +124,13 @@ export class ChatActionsService {
       console.error(
         `[ERROR] ChatService.markChatAsUnread failed to mark chat with id ${id} as unread with short message ${result.shortMessage}`,
       );
-      this.tellRefusal();
+      this.dialogs.showToastFailure(result);
     });
   }
 
   async markChatAsRead(chat: Chat): Promise<void> {
-    if (!(await this.resetUnreadMessagesByServer(chat))) this.tellRefusal();
+    if (!(await this.resetUnreadMessagesByServer(chat)))
+      this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
   }
 
   /**
@@ -154,10 +155,9 @@ export class ChatActionsService {
   private tellWhyNotCreated(refusal: ApiError): void {
     if (this.refusedSignature.explain(refusal)) return;
     const isForbidden = ['no_permission', 'access_to_user_not_allowed'].includes(refusal.shortMessage ?? '');
-    this.dialogs.showError(isForbidden ? GlobalErrorKey.NoPermissionCreateChat : GlobalErrorKey.Unknown);
-  }
-
-  private tellRefusal(): void {
-    this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
+    this.dialogs.showFailure(
+      refusal,
+      isForbidden ? GlobalErrorKey.NoPermissionCreateChat : GlobalErrorKey.Unknown,
+    );
   }
 }

@@ -162,6 +162,7 @@ export class MessagingHarness {
           provide: GlobalDialogMessageService,
           useValue: {
             showError: (key: string) => ask(key).subscribe(),
+            showFailure: (_failure: unknown, key: string) => ask(key).subscribe(),
             showToastError: (key: string) => ask(key).subscribe(),
             showToastFailure: () => ask('RequestFailed').subscribe(),
             showToastWithHtml: (_kind: unknown, key: string) => ask(key),

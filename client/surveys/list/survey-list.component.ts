@@ -137,7 +137,8 @@ export class SurveyListComponent {
     const results = await Promise.all(
       surveys.map(({ id }) => firstValueFrom(this.service.archive(id!, archive))),
     );
-    if (results.some((result) => result !== true)) this.messages.showToastError(GlobalErrorKey.Unknown);
+    const failure = results.find((result) => result !== true);
+    if (failure instanceof ApiError) this.messages.showToastFailure(failure, GlobalErrorKey.Unknown);
   }
 
   protected async delete(surveys: SurveyDetails[]): Promise<void> {
@@ -199,7 +200,7 @@ export class SurveyListComponent {
       if (result === true)
         return this.service.onPollEdited(Object.assign(new SurveyDetails(), survey, { isWatching }));
       console.error(`[ERROR] SurveyListComponent.toggleFollowSurveyBtnClbk: ${result.message}`);
-      this.messages.showToastError(GlobalErrorKey.Unknown);
+      this.messages.showToastFailure(result, GlobalErrorKey.Unknown);
     });
   }
 

@@ -135,7 +135,7 @@ export class ParticipantsModalComponent {
     this.isInviting.set(true);
     const link = await this.conference.inviteUsers(this.roomId(), [user]);
     this.isInviting.set(false);
-    if (link instanceof ApiError) return this.messages.showToastError(GlobalErrorKey.Unknown);
+    if (link instanceof ApiError) return this.messages.showToastFailure(link, GlobalErrorKey.Unknown);
     await this.writeTo(user, link);
   }
 

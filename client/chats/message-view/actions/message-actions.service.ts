@@ -95,7 +95,7 @@ export class MessageActionsService {
     }
     const reason = explained[result.shortMessage ?? ''];
     if (reason) this.notices.showError(reason);
-    else this.notices.showToastError(GlobalErrorKey.GeneralRequestError);
+    else this.notices.showToastFailure(result);
     return false;
   }
 }
