@@ -187,8 +187,11 @@ test('a list is edited, loses a recipient and is deleted, and every refusal is s
   const recipients = () => namesOf(server, server.state.broadcastLists.get(id)!.member_ids);
   await press(head(page), 'More');
   await choose(page, 'Edit');
+  await page.keyboard.type('Petra');
+  await expect(page.getByRole('option')).toHaveText(['Petra Szolnay']);
+  await page.getByRole('option').click();
+  await expect(page.getByLabel('Name of the list')).toHaveValue('Site contacts');
   await page.getByLabel('Name of the list').fill('Sites');
-  await page.getByRole('option', { name: 'Petra Szolnay' }).click();
   server.faults.next('/broadcast/rename', { refuse: 'operation_failed' });
   await press(page, 'Save');
   await expect(page.getByRole('alert')).toContainText('could not be saved');

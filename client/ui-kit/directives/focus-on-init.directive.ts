@@ -1,14 +1,17 @@
-import { afterNextRender, Directive, ElementRef, inject } from '@angular/core';
+import { afterNextRender, booleanAttribute, Directive, ElementRef, inject, input } from '@angular/core';
 
 import { typeAhead } from './typed-ahead';
 
 /** Puts the cursor into the field when it is shown, with its text selected, unless the user was quicker. Also for an `app-button`. */
 @Directive({ selector: '[appFocusOnInit]' })
 export class FocusOnInitDirective {
+  /** False where another field comes first this time. */
+  readonly appFocusOnInit = input(true, { transform: booleanAttribute });
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   constructor() {
     afterNextRender(() => {
+      if (!this.appFocusOnInit()) return;
       const isField = this.element instanceof HTMLInputElement;
       const field = isField ? this.element : this.element.querySelector('input');
       // The step before may end while a dialog is open above it, in which somebody types.
