@@ -506,6 +506,24 @@ describe('answers to administrators', () => {
     });
   });
 
+  it('reads what is stored of a person as the texts that a list holds', async () => {
+    const sent = { hash: 'ZUL/7', user_id: '5', first_name: 'Ada', last_name: null, tag: 7 };
+    const update = [{ ...sent, groups: [{ id: 1, name: 2027 }], attributes: [{ name: 'Room', value: 12 }] }];
+    const harness = new ApiHarness().answer('/manage/match_users', { success: true, matches: { update } });
+    const matches = await harness.result(harness.inject(ManageService).matchUsers({}, 3, 'tag'));
+    expect(matches).toMatchObject({
+      update: [
+        {
+          user_id: 5,
+          last_name: '',
+          tag: '7',
+          groups: [{ name: '2027' }],
+          attributes: [{ name: 'Room', value: '12' }],
+        },
+      ],
+    });
+  });
+
   it('reads servers from an object, and the texts of the tool asked for', async () => {
     const harness = new ApiHarness()
       .answer('/manage/list_federation_servers', { federation_servers: { 9: { id: 9 }, 2: { id: 2 } } })

@@ -1,6 +1,6 @@
 import { User } from '@core/models/people/user';
 import { UserImportProblem } from '@core/models/people/user-import';
-import { listOf, listOfValues, type Json } from '@core/models/reading';
+import { integerOr, listOf, listOfValues, text, type Json } from '@core/models/reading';
 import { required } from '@core/request/api-error';
 import type { ImportedUser, ImportedUsers, MatchedUser, NamedValue, UserMatches } from './manage-records';
 import { holds } from '../success';
@@ -39,12 +39,22 @@ export function readMatches(payload: Json): UserMatches {
   const matches = holds(payload.success) && required<Json>(payload.matches);
   return {
     create: listOfValues(matches.create),
-    update: listOfValues<MatchedUser>(matches.update).map((user) => ({
-      ...user,
-      groups: listOfValues(user.groups),
-      attributes: listOfValues(user.attributes),
-    })),
+    update: listOfValues<Json>(matches.update).map(readMatched),
     conflict: listOfValues(matches.conflict),
     delete: listOf(User, matches.delete),
   };
 }
+
+/** Held against the cells of a list, which are texts: an extension that came as a number would differ from itself. */
+const readMatched = (user: Json): MatchedUser => ({
+  hash: text(user.hash),
+  user_id: integerOr(user.user_id, 0),
+  first_name: text(user.first_name),
+  last_name: text(user.last_name),
+  tag: text(user.tag),
+  groups: listOfValues<Json>(user.groups).map(({ name }) => ({ name: text(name) })),
+  attributes: listOfValues<Json>(user.attributes).map(({ name, value }) => ({
+    name: text(name),
+    value: text(value),
+  })),
+});
