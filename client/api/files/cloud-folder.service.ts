@@ -143,7 +143,7 @@ export class CloudFolderService extends BaseApiService {
       before_timestamp: before,
     };
     return this.call('/folder/list_uploaded_files', form, (p) => listOfValues<Json>(p.files)).pipe(
-      whenOk((listed) => this.uploadedFiles(listed.map(({ id }) => id))),
+      whenOk((listed) => this.uploadedFiles(listed.map(({ id }) => Number(id)))),
     );
   }
 
@@ -159,7 +159,7 @@ export class CloudFolderService extends BaseApiService {
     if (!ids.length) return of(content);
     return this.call('/file/infos', { file_ids: json(ids) }, (p) => {
       const records = new Map(listOfValues<Json>(p.files).map((record) => [Number(record.id), record]));
-      const found = ids.map((id) => records.get(Number(id))).filter((record) => record !== undefined);
+      const found = ids.map((id) => records.get(id)).filter((record) => record !== undefined);
       return { ...content, files: found.map((record) => this.fileFactory.create(record)) };
     });
   }

@@ -142,7 +142,7 @@ describe('listing folders and uploads', () => {
       folder: [],
       received: 3,
     });
-    expect(harness.sent[1].form).toEqual({ file_ids: '["7","8","9"]' });
+    expect(harness.sent[1].form).toEqual({ file_ids: '[7,8,9]' });
   });
 });
 
