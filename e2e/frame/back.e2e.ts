@@ -5,7 +5,7 @@ import { row } from '../files/storage-page';
 import { expect, test } from '../support/fixtures';
 import { openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
-import { press } from '../support/steps';
+import { chooseFromMenu, press } from '../support/steps';
 
 const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
 const dialog = (page: Page, name: string) => page.getByRole('dialog', { name });
@@ -148,6 +148,20 @@ test('a link to a chat without the user says so, and a step back leads to where 
   await expect(page).toHaveURL(/#\/chats$/);
   await page.goBack();
   await expect(page).toHaveURL(chat);
+});
+
+test('a step back to a channel that the user has deleted does not call it unknown', async ({ page }) => {
+  await signIn(page);
+  await openChat(page, 'storm-desk');
+  await page.getByRole('textbox', { name: 'Write to' }).waitFor();
+  await chooseFromMenu(page, 'storm-desk', 'Delete channel');
+  await press(page.getByRole('dialog'), 'Delete channel');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await Promise.all([page.waitForResponse(/channels\/infos/), page.goBack()]);
+  await expect(page).toHaveURL(/#\/chats$/);
+  await openChat(page, 'canteen');
+  await page.getByRole('textbox', { name: 'Write to' }).waitFor();
+  expect(await page.getByText('you are not a member of it').count()).toBe(0);
 });
 
 test('a step back leads from a folder to the one above it', async ({ page }) => {

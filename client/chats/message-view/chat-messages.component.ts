@@ -247,8 +247,12 @@ export class ChatMessagesComponent {
   /** The server has no such chat for this user. Its address would lead away again from each step back. */
   private leave(known?: Chat): void {
     if (known) this.chats.removeChat(known);
-    const text = this.translate.instant('dashboard.chats.chat.unknownChat') as string;
-    this.feedback.setFeedback({ type: 'error', text, milliseconds: 5000 });
+    // A step back leads as well to channels that the user has left or deleted. A link comes without the history's state.
+    const way = this.router.lastSuccessfulNavigation();
+    if (way?.trigger !== 'popstate' || !way.extras.state) {
+      const text = this.translate.instant('dashboard.chats.chat.unknownChat') as string;
+      this.feedback.setFeedback({ type: 'error', text, milliseconds: 5000 });
+    }
     void this.router.navigateByUrl('/chats', { replaceUrl: true });
   }
 }

@@ -86,7 +86,12 @@ export class MessagingHarness {
       return this.hasWindowFocus$.value;
     },
   };
-  readonly router = { url: '/chats', events: NEVER, navigateByUrl: this.navigated };
+  readonly router = {
+    url: '/chats',
+    events: NEVER,
+    navigateByUrl: this.navigated,
+    lastSuccessfulNavigation: () => null,
+  };
   /** Each question to the user by its key; a test answers with `next`. */
   readonly questions: { key: string; answer: Subject<string> }[] = [];
 
