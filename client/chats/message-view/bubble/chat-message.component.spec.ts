@@ -198,6 +198,14 @@ describe('ChatMessageComponent', () => {
     expect(lost.querySelector('.resend'), 'There is nothing left to send').toBeNull();
   });
 
+  it('keeps what only screen readers tell out of a copy of several messages', async () => {
+    const { element, text } = await show(message({ ownMessage: true, seenByOthers: true }));
+    getSelection()!.selectAllChildren(element);
+    const copied = String(getSelection());
+    expect(copied).toContain(text('time')[0]);
+    expect(copied).not.toContain(text('.visually-hidden')[0]);
+  });
+
   it('keeps room for a quote that is on its way, and follows its changes', async () => {
     const answer = message({ id: 2, hash: 'h2', replyTo: { messageHash: 'h1', messageId: 1 } });
     const { element, fixture } = await show(answer);

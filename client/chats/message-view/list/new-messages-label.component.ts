@@ -17,6 +17,8 @@ import { TranslatePipe } from '@ngx-translate/core';
       font: var(--type-meta);
       font-weight: 700;
       --icon-ink: currentColor;
+      /* copied with the messages, it would run into the next name */
+      user-select: none;
     }
 
     :host::before {
