@@ -36,9 +36,15 @@ test('formatting, code and quotes arrive as written, and markup of others is sho
   await openChat(page, 'Mara Lindqvist');
   await openChat(other, 'Lene Marwick');
 
+  const bold = page.getByRole('button', { name: 'Bold' });
   await page.getByRole('button', { name: 'Formatting' }).click();
+  await bold.click();
+  await page.keyboard.type('Keys!');
+  await expect(bold).toHaveAttribute('aria-pressed', 'true');
+  await page.keyboard.press('Enter');
+  await expect(bold).toHaveAttribute('aria-pressed', 'false');
   await page.keyboard.type('Who brings the ');
-  await page.getByRole('button', { name: 'Bold' }).click();
+  await bold.click();
   await page.keyboard.type('spare keys');
   await page.keyboard.press('Control+b');
   await page.keyboard.type('? 👍');

@@ -100,6 +100,7 @@ export class TextEditorComponent {
     this.document = content;
     const document = readDocument(content);
     this.hasText.set(!!document && hasWords(document));
+    this.activeStyles.set({});
     if (!this.editor) return;
     this.editor.setContents((document?.ops as never[]) ?? [], 'silent');
     this.editor.history.clear();
