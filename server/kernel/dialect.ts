@@ -57,13 +57,15 @@ export class Dialect {
 function vary(value: unknown, isWhole: boolean): unknown {
   const told: unknown = JSON.parse(JSON.stringify(value) ?? 'null');
   const change = (part: unknown): unknown => {
+    // The text "0" would mean yes.
+    if (typeof part === 'number' && part) return String(part);
     if (Array.isArray(part)) return part.map(change);
     if (typeof part !== 'object' || !part) return part;
     const fields = Object.entries(part)
       .filter(([, inner]) => !isEmpty(inner) || (isWhole && Array.isArray(inner)))
       .map(([name, inner]): [string, unknown] => {
         if (SETTINGS.includes(name)) return [name, inner ? '1' : '0'];
-        return [name, name === 'id' && typeof inner === 'number' ? String(inner) : change(inner)];
+        return [name, change(inner)];
       });
     if ('id' in part) fields.push(['came_later', { since: 7 }]);
     return Object.fromEntries(fields.reverse());
