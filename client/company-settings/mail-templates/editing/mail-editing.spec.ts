@@ -94,6 +94,13 @@ it.each<[string, string, string]>([
   ['<p>a ^b <b>c^ d</b></p>', 'link:[[LINK]]', '<p>a <a href="[[LINK]]">b <b>c</b></a><b> d</b></p>'],
   ['<p>^</p>', 'link:x', '<p><a href="x">x</a></p>'],
   ['<p><a href="x">^Old^</a></p>', 'insertText:N insertText:e insertText:w', '<p><a href="x">New</a></p>'],
+  ['<p><a href="x">^Old^</a></p>', 'paste:New', '<p><a href="x">New</a></p>'],
+  [
+    '<p><a href="x">^Old^</a></p>',
+    'paste:<a/href="https://y">New</a>',
+    '<p><a href="https://y">New</a><br></p>',
+  ],
+  ['<p>^Old</p><p>^b</p>', 'paste:New', '<p>New</p><p>b</p>'],
   [
     `<table><tbody><tr><td align="left" style='mso-x:1'>a^</td></tr></tbody></table>`,
     'justifyCenter',

@@ -182,10 +182,13 @@ export function breakLine(range: Range): Text {
 }
 
 export function insert(range: Range, content: DocumentFragment): Text {
-  const text = replace(range);
-  if (![...content.childNodes].some(isBlock)) {
+  const isInline = ![...content.childNodes].some(isBlock);
+  // A link whose words are replaced stays, unless the new ones bring their own. Emptied, it would go.
+  const text = replace(range, isInline && !content.querySelector('a') ? content.textContent : '');
+  if (isInline) {
     if (text.parentElement!.closest('a')) content.querySelectorAll('a').forEach(unwrap);
     text.before(content);
+    text.data = '';
     return text;
   }
   const holder = document.createElement('div');
