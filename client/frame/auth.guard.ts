@@ -1,10 +1,13 @@
 import { inject, Injectable, Injector } from '@angular/core';
-import { type CanActivateFn, type CanMatchFn, NavigationEnd, Router, type UrlTree } from '@angular/router';
+import { type CanActivateFn, type CanMatchFn, NavigationEnd, Router } from '@angular/router';
 import { AuthService } from '@api/auth/auth.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { keepIn } from '@core/storage/keep-in';
 import { loadMessaging } from '@messaging/provide-messaging';
 import { first, firstValueFrom } from 'rxjs';
 import { ServerTroubleService } from './no-connection/server-trouble.service';
+
+const WANTED_PAGE = 'wantedPage';
 
 /** Checks the session and loads the first chats, each as early as it can. */
 @Injectable({ providedIn: 'root' })
@@ -15,18 +18,22 @@ class DashboardStart {
   private readonly router = inject(Router);
 
   private early?: Promise<boolean>;
-  private wanted?: UrlTree;
 
-  /** A link from a mail or another program may open the client before its reader has logged in. */
+  /**
+   * A link from a mail or another program may open the client before its reader has logged in.
+   * Kept through a reload: phones drop the page while somebody looks up a password.
+   */
   rememberLink(): void {
-    this.wanted = this.router.currentNavigation()?.initialUrl;
+    const wanted = this.router.currentNavigation()?.initialUrl;
+    if (wanted?.root.hasChildren()) keepIn(sessionStorage, WANTED_PAGE, wanted.toString());
+    else sessionStorage.removeItem(WANTED_PAGE);
   }
 
   /** Only once the chats are open: people stay there when the link leads to what is closed to them. */
   followLink(): void {
-    const { wanted } = this;
-    this.wanted = undefined;
-    if (wanted?.root.hasChildren())
+    const wanted = sessionStorage.getItem(WANTED_PAGE);
+    sessionStorage.removeItem(WANTED_PAGE);
+    if (wanted)
       this.router.events
         .pipe(first((event) => event instanceof NavigationEnd))
         .subscribe(() => void this.router.navigateByUrl(wanted));

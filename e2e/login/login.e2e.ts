@@ -140,7 +140,13 @@ test('a link that was opened without a session leads to its page after the login
   ] as const) {
     const page = await browser.newPage();
     await page.goto(`${server.url}/#/${link}`);
-    await signInWithForm(page, account);
+    await logIn(page, account);
+    await page.getByRole('button', { name: 'Use encryption password' }).waitFor();
+    // As a phone does with a page that was left to look up the password.
+    await page.reload();
+    await page.getByRole('button', { name: 'Use encryption password' }).click();
+    await page.getByLabel('Encryption password').fill(account.keyPassword!);
+    await page.keyboard.press('Enter');
     await expect(page).toHaveURL(`${server.url}/#/${opened}`);
     await page.close();
   }
