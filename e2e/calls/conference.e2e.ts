@@ -292,6 +292,10 @@ test('somebody who is removed from the channel is out of its conference, camera 
   await expect(mara.getByText('The conference has ended')).toBeVisible();
   await expectNoLiveTrack(mara);
   await expect(button(lene, '1 Participant(s)')).toBeVisible();
-  server.state.conferenceServer.stopRelay();
-  await expect(lene.getByText('Connecting…')).toBeVisible();
+  // Nothing answers any more, as when a phone leaves the reach of its network.
+  await lene.evaluate(() => {
+    (window as unknown as Watched).signalSocket.close(4000);
+    window.WebSocket = new Proxy(WebSocket, { construct: () => new EventTarget() });
+  });
+  await expect(lene.getByText('Connecting…')).toBeVisible({ timeout: 10_000 });
 });

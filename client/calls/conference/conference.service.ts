@@ -12,6 +12,7 @@ import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { trackReferencesObservable } from '@livekit/components-core';
 import {
+  ConnectionState,
   createLocalAudioTrack,
   createLocalVideoTrack,
   type LocalTrack,
@@ -58,7 +59,7 @@ export class ConferenceService {
   private readonly stay = signal<Subscription | null>(null);
   readonly isHeld = computed(() => !!this.stay());
   readonly isConnected = signal(false);
-  /** Nobody hears or sees the others until the room is reached again, or given up. */
+  /** Until the room is reached again or given up, the others may be neither heard nor seen. */
   readonly isInterrupted = signal(false);
   readonly conferenceRoom = signal<ConferenceRoom | null>(null);
   readonly minimizedConferenceIsOpen = signal(false);
@@ -169,8 +170,10 @@ export class ConferenceService {
       return false;
     }
     // A room that was left reports this late, when the next conference may have begun.
-    room.on(RoomEvent.Reconnecting, () => stay.closed || this.isInterrupted.set(true));
-    room.on(RoomEvent.Reconnected, () => stay.closed || this.isInterrupted.set(false));
+    room.on(
+      RoomEvent.ConnectionStateChanged,
+      (state) => stay.closed || this.isInterrupted.set(state !== ConnectionState.Connected),
+    );
     room.on(RoomEvent.Disconnected, () => stay.closed || this.leaveRoom());
     return true;
   }
