@@ -47,6 +47,7 @@ test('formatting, code and quotes arrive as written, and markup of others is sho
   await bold.click();
   await page.keyboard.type('spare keys');
   await page.keyboard.press('Control+b');
+  await expect(bold).toHaveAttribute('aria-pressed', 'false');
   await page.keyboard.type('? 👍');
   await page.keyboard.press('Enter');
   const question = bubbles(other, 'Who brings the spare keys?');

@@ -209,6 +209,8 @@ export class TextEditorComponent {
       if (!this.lifetime.destroyed) this.cursorMoved.emit();
     });
     host.addEventListener('keydown', (event) => this.offerKey(event), { capture: true });
+    // A format that they choose for the next letter changes neither the text nor the cursor.
+    host.addEventListener('keydown', ({ ctrlKey, metaKey }) => (ctrlKey || metaKey) && this.updateStyles());
     this.isLoading.set(false);
     this.loaded.emit();
   }
