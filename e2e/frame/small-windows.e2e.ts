@@ -90,3 +90,15 @@ test('at 400 % zoom, people and days can be chosen', async ({ page }) => {
   await press(page, 'New broadcast-list');
   await page.getByRole('option', { name: 'Control room' }).click();
 });
+
+test('a larger font of the browser cuts no date of the search', async ({ page }) => {
+  await signIn(page);
+  await page.evaluate(() => {
+    document.documentElement.style.fontSize = '125%';
+    location.hash = '#/global-search//';
+  });
+  const dates = page.locator('app-date-time-picker input');
+  await expect(dates).toHaveCount(2);
+  const isWhole = (input: HTMLElement) => input.scrollWidth <= input.clientWidth;
+  for (const date of await dates.all()) expect(await date.evaluate(isWhole)).toBe(true);
+});
