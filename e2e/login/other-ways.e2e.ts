@@ -95,6 +95,8 @@ test('another device rejects a login, then approves one, which reads old message
   await signInAndWrite(old, server);
   await choose(page, 'Approve on another device');
   await waitingRequest(server);
+  await press(old, "That wasn't you?");
+  await old.keyboard.press('Escape');
   await press(old, 'allow');
   await press(old, 'Reject');
   await expect(heading(page, 'Login rejected')).toBeVisible();
