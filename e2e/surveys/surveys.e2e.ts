@@ -133,6 +133,17 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await expect(row(page, 'Radios')).toBeVisible();
 });
 
+test('whoever may invite nobody to a survey reads so', async ({ page, server }) => {
+  const { roles } = server.state;
+  for (const role of roles.filter(({ permissions }) => permissions.includes('create_polls')))
+    roles.update(role, { permissions: role.permissions.filter((name) => !name.startsWith('invite_')) });
+  await openSurveys(page);
+  await beginSurvey(page);
+  await forward(page, 'Invite');
+  await expect(dialog(page)).toContainText('You do not have permission for this.');
+  await expect(dialog(page)).not.toContainText('it-help');
+});
+
 test('an exported survey speaks the language that its user has chosen', async ({ page }) => {
   await openSurveys(page);
   await page.evaluate(() => (location.hash = '/client-settings/language'));
