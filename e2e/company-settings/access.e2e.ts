@@ -87,6 +87,11 @@ test("a role's holders gain a right at once, and a refused deletion keeps the ro
   await expect(page.getByText('Please choose a unique name.')).toBeVisible();
   await button(page, 'Ok').click();
   await field(page, 'Name').fill('Staff');
+  server.faults.every('/permissions/edit', 'gone');
+  await button(page, 'Save').click();
+  await expect(page.getByRole('dialog', { name: 'No answer' })).toBeVisible();
+  server.faults.clear();
+  await button(page, 'OK').click();
   await button(page, 'Save').click();
   await expect(row(page, 'Staff')).toBeVisible();
   await expect(broadcasts).toBeVisible();

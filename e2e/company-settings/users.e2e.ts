@@ -140,7 +140,7 @@ test('edits a user while the server is gone and back, invites them, and minds th
   await end.press('Enter');
   server.faults.every('/manage/edit_user', 'gone');
   await confirm(page, 'Save');
-  await expect(dialog(page)).toContainText('could not be saved: name and roles');
+  await expect(dialog(page)).toContainText('may not have been saved: name and roles');
   server.faults.clear();
   await confirm(page, 'Save');
   await expect(panel).toContainText('Oskar Lindqvist');

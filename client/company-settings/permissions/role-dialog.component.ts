@@ -11,7 +11,7 @@ import {
 import { FormsModule } from '@angular/forms';
 import { PermissionsService } from '@api/company/permissions.service';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
-import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { type Permission, PERMISSIONS } from '@core/models/company/permissions';
 import { Role } from '@core/models/company/role';
@@ -181,6 +181,7 @@ export class RoleDialogComponent {
   }
 
   private handleError(answer: ApiError): void {
+    if (answer.isUnanswered) return this.messages.showError(GlobalErrorKey.NoAnswer);
     const { shortMessage } = answer;
     const code =
       Object.values(RoleErrorCode).find((known: string) => known === shortMessage) ?? RoleErrorCode.Unknown;
@@ -189,7 +190,7 @@ export class RoleDialogComponent {
     void this.messages.showNotice(
       DialogMessageKind.error,
       `${texts}.title`,
-      answer.textOr(reason),
+      reason,
       undefined,
       'dashboard.companySettings.user.wizard.error.actions.ok',
     );

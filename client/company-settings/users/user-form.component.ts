@@ -14,7 +14,7 @@ import { FormsModule } from '@angular/forms';
 import { ManageService } from '@api/manage/manage.service';
 import { type CreatedUser, UsersService } from '@api/users/users.service';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
-import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import type { Role } from '@core/models/company/role';
 import type { User } from '@core/models/people/user';
 import { userAttributeMaxLength } from '@core/models/people/user-attribute';
@@ -243,9 +243,9 @@ export class UserFormComponent {
   }
 
   private handleCreateUserError(answer: ApiError): void {
+    if (answer.isUnanswered) return this.messages.showError(GlobalErrorKey.NoAnswer);
     const { shortMessage = '' } = answer;
     const code = EXPLAINED_REFUSALS.includes(shortMessage) ? shortMessage : 'error_while_creating_user';
-    const reason = answer.textOr(`${TEXTS}.error.${code}`);
-    void this.messages.showNotice(DialogMessageKind.error, `${TEXTS}.error.title`, reason);
+    void this.messages.showNotice(DialogMessageKind.error, `${TEXTS}.error.title`, `${TEXTS}.error.${code}`);
   }
 }
