@@ -275,6 +275,9 @@ test('a plan spares a mistyped row, stays with its organisation and reports what
   const firstRequest = new Promise<() => Promise<void>>((resolve) => {
     void page.route('**/manage/create_group', (route) => resolve(() => route.continue()));
   });
+  server.faults.next('/manage/match_users', 'html');
+  await press(page, 'Confirm');
+  await expectToast(page, 'Request failed');
   await press(page, 'Confirm');
   const release = await firstRequest;
   await expect(page.getByRole('progressbar', { name: 'Users are updated' })).toBeVisible();

@@ -15,7 +15,11 @@ import {
 import { PermissionsService } from '@api/company/permissions.service';
 import { ManageService } from '@api/manage/manage.service';
 import { Brands } from '@base/brands';
-import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import {
+  DialogMessageKind,
+  GlobalDialogMessageService,
+  GlobalErrorKey,
+} from '@core/dialogs/global-dialog-message.service';
 import type { Company } from '@core/models/company/company';
 import type { Role } from '@core/models/company/role';
 import type { UserImportProblem } from '@core/models/people/user-import';
@@ -275,7 +279,12 @@ export class UserWizardComponent {
     const matches = await firstValueFrom(
       this.manage.matchUsers(users, this.company().id, matchMethod, this.roleToMatch()!.id),
     );
-    if (matches instanceof ApiError) return matches;
+    if (matches instanceof ApiError) {
+      // The request asks by itself only if nothing came, not if the answer could not be read.
+      if (!matches.shortMessage && !this.lifetime.destroyed)
+        this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+      return matches;
+    }
     const administratorId = this.session.userInfo?.id;
     return readMatches(matches, list, table, { matchMethod, administratorId });
   }
