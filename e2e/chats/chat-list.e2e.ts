@@ -5,6 +5,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 import { press } from '../support/steps';
+import { expectToast } from '../support/toasts';
 
 const [lene, mara] = demoAccounts;
 
@@ -164,7 +165,9 @@ test('somebody joins an open channel and one with a password, and leaves again',
   await composer.evaluate((field: HTMLElement) => field.focus());
   await page.keyboard.type('past the terms');
   await expect(composer).toHaveText('');
+  server.faults.next('/channels/accept_disclaimer', { refuse: 'operation_failed' });
   await press(page.getByRole('dialog'), 'Ok');
+  await expectToast(page, 'Request failed');
   await expect(composer).toBeFocused();
 
   await chooseFromMenu(page, 'cycling-to-work', 'Leave Channel');

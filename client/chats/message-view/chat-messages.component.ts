@@ -18,6 +18,7 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { idleMoment } from '@base/when-idle';
 import { CollaboardComponent } from '@channels/entries/whiteboard';
 import { MessageService } from '@api/messages/message.service';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { Chat, ChatMembership, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { FeedbackService } from '@core/services/feedback.service';
@@ -76,6 +77,7 @@ export class ChatMessagesComponent {
   private readonly quotes = inject(QuotedMessagesService);
   private readonly panes = inject(ResponsiveWebAppService);
   private readonly feedback = inject(FeedbackService);
+  private readonly notices = inject(GlobalDialogMessageService);
   private readonly translate = inject(TranslateService);
   protected readonly sidebar = inject(ChatMessagesSidebarService);
   private readonly injector = inject(Injector);
@@ -214,7 +216,7 @@ export class ChatMessagesComponent {
         `[ERROR] ChatMessagesComponent.acceptChannelDisclaimer channel ${chat.id}`,
         result.message,
       );
-      return;
+      return this.notices.showToastFailure(result);
     }
     const disclaimerAcceptedAt = Math.floor(Date.now() / 1000);
     this.chats.changeChat(chat, ({ membership }) => ({
