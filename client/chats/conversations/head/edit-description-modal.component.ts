@@ -12,11 +12,7 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { ChannelsService } from '@api/channels/channels.service';
-import {
-  DialogMessageKind,
-  GlobalDialogMessageService,
-  GlobalErrorKey,
-} from '@core/dialogs/global-dialog-message.service';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
@@ -105,9 +101,9 @@ export class EditDescriptionModalComponent implements OnInit {
     return edited instanceof ApiError ? edited : description;
   }
 
-  private tellWhyNotSaved({ shortMessage }: ApiError): void {
-    if (!shortMessage || !refusals.includes(shortMessage))
-      return this.dialogs.showToastError(GlobalErrorKey.GeneralRequestError);
+  private tellWhyNotSaved(error: ApiError): void {
+    const { shortMessage } = error;
+    if (!shortMessage || !refusals.includes(shortMessage)) return this.dialogs.showToastFailure(error);
     void this.dialogs.showNotice(
       DialogMessageKind.error,
       'globalError.title',

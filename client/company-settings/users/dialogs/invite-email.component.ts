@@ -82,6 +82,7 @@ export class InviteEmailComponent {
     if (this.lifetime.destroyed) return;
     if (answer === true) return this.closed.emit(true);
     const code = EXPLAINED_REFUSALS.find((each) => each === answer.shortMessage) ?? 'other';
-    this.emailInviteError.set(`dashboard.chats.sidebar.userSettings.modal.registrationEmail.error.${code}`);
+    const text = `dashboard.chats.sidebar.userSettings.modal.registrationEmail.error.${code}`;
+    this.emailInviteError.set(answer.textOr(text));
   }
 }
