@@ -90,3 +90,19 @@ test('the question before a logout names the messages that would be lost', async
   await page.getByRole('button', { name: 'Log out' }).click();
   await expect(page.getByRole('dialog')).toContainText('Messages that have not been sent yet: 1.');
 });
+
+test('whoever has lost their last organisation still reads it on the login page', async ({
+  page,
+  server,
+}) => {
+  await signIn(page, demoAccounts[1]);
+  const { memberships, users } = server.state;
+  const { id } = users.find(({ email }) => email === demoAccounts[1].email)!;
+  for (const membership of memberships.filter(({ user_id }) => user_id === id))
+    memberships.delete(membership.id);
+  await page.reload();
+  const notice = 'You have no valid company membership anymore.';
+  await expect(page.getByRole('dialog')).toContainText(notice);
+  await expect(page.getByRole('heading', { name: 'Welcome' })).toBeVisible();
+  await expect(page.getByRole('main').getByText(notice)).toBeVisible();
+});

@@ -198,12 +198,13 @@ export abstract class BaseApiService {
   /** False when the server no longer knows the client key; the client is then on its way to the logout page. */
   protected checkAuth(answer: ServerAnswer, path: string): boolean {
     if (answer.payload?.client_key !== false || path === '/auth/login') return true;
-    const logOut = () => void this.router.navigateByUrl('/logout');
     if (answer.status?.short_message !== ServerErrorCode.NoValidCompanyMemberships) {
-      logOut();
+      void this.router.navigateByUrl('/logout');
     } else if (toldSession !== this.session.clientSecret) {
       toldSession = this.session.clientSecret;
       this.globalDialogMessageService.showError(GlobalErrorKey.NoValidCompanyMemberships);
+      // The reload takes the notice away, so the login page repeats it.
+      const logOut = () => void this.router.navigateByUrl('/logout', { info: 'expiredMembership' });
       setTimeout(logOut, companyNoticeTime);
     }
     return false;

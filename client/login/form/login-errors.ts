@@ -25,16 +25,16 @@ export function errorTextOf(error: string): string {
   return error && `login.loginForm.error.${error}`;
 }
 
-const SESSION_ENDED = 'sessionEnded';
+const FIRST_ERROR = 'firstLoginError';
 
 /** For the login page that follows the reload: nobody logged out here, the server ended the session. */
-export function rememberEndedSession(): void {
-  keepIn(sessionStorage, SESSION_ENDED, 'true');
+export function rememberError(error: 'sessionEnded' | 'expiredMembership'): void {
+  keepIn(sessionStorage, FIRST_ERROR, error);
 }
 
 /** What there is to say when the login page opens, once. */
 export function takeFirstError(): string {
-  const isEnded = sessionStorage.getItem(SESSION_ENDED) !== null;
-  sessionStorage.removeItem(SESSION_ENDED);
-  return isEnded ? SESSION_ENDED : '';
+  const error = sessionStorage.getItem(FIRST_ERROR);
+  sessionStorage.removeItem(FIRST_ERROR);
+  return error ?? '';
 }

@@ -9,7 +9,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { firstValueFrom } from 'rxjs';
-import { rememberEndedSession } from '../form/login-errors';
+import { rememberError } from '../form/login-errors';
 
 /** Opening this page ends the session, here and on the server, and starts the client afresh. */
 @Component({
@@ -33,8 +33,8 @@ export class LogoutComponent {
   private readonly router = inject(Router);
   private readonly location = inject(Location);
 
-  /** The session went with the account: nobody is to log in again. */
-  private readonly isAccountDeleted = this.router.currentNavigation()?.extras.info === 'accountDeleted';
+  /** With 'accountDeleted', the session went with the account: nobody is to log in again. */
+  private readonly reason = this.router.currentNavigation()?.extras.info;
 
   constructor() {
     void this.logOut();
@@ -51,7 +51,9 @@ export class LogoutComponent {
     this.shell.shellBridge?.signalLogout();
     await this.session.reset();
     this.encryption.reset();
-    if (answer instanceof ApiError && answer.sessionEnded && !this.isAccountDeleted) rememberEndedSession();
+    if (this.reason === 'expiredMembership') rememberError(this.reason);
+    else if (answer instanceof ApiError && answer.sessionEnded && this.reason !== 'accountDeleted')
+      rememberError('sessionEnded');
     // The login page comes with the reload: what somebody typed into an earlier one would be lost.
     this.location.replaceState('/start/login');
     startAnew();
