@@ -2,12 +2,11 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { type CanActivateFn, type CanMatchFn, NavigationEnd, Router } from '@angular/router';
 import { AuthService } from '@api/auth/auth.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { keepIn } from '@core/storage/keep-in';
+import { persistedField } from '@core/storage/persisted-field';
+import { StorageKey } from '@core/storage/storage-keys';
 import { loadMessaging } from '@messaging/provide-messaging';
 import { first, firstValueFrom } from 'rxjs';
 import { ServerTroubleService } from './no-connection/server-trouble.service';
-
-const WANTED_PAGE = 'wantedPage';
 
 /** Checks the session and loads the first chats, each as early as it can. */
 @Injectable({ providedIn: 'root' })
@@ -19,20 +18,19 @@ class DashboardStart {
 
   private early?: Promise<boolean>;
 
-  /**
-   * A link from a mail or another program may open the client before its reader has logged in.
-   * Kept through a reload: phones drop the page while somebody looks up a password.
-   */
+  /** Phones drop the page while somebody looks up a password. */
+  @persistedField(StorageKey.WantedPage) private accessor wanted: string | undefined;
+
+  /** A link from a mail or another program may open the client before its reader has logged in. */
   rememberLink(): void {
     const wanted = this.router.currentNavigation()?.initialUrl;
-    if (wanted?.root.hasChildren()) keepIn(sessionStorage, WANTED_PAGE, wanted.toString());
-    else sessionStorage.removeItem(WANTED_PAGE);
+    this.wanted = wanted?.root.hasChildren() ? wanted.toString() : undefined;
   }
 
   /** Only once the chats are open: people stay there when the link leads to what is closed to them. */
   followLink(): void {
-    const wanted = sessionStorage.getItem(WANTED_PAGE);
-    sessionStorage.removeItem(WANTED_PAGE);
+    const { wanted } = this;
+    this.wanted = undefined;
     if (wanted)
       this.router.events
         .pipe(first((event) => event instanceof NavigationEnd))

@@ -150,6 +150,14 @@ test('a link that was opened without a session leads to its page after the login
     await expect(page).toHaveURL(`${server.url}/#/${opened}`);
     await page.close();
   }
+
+  // Whoever logs in after somebody who gave up is not sent to that one's page.
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/#/calendar/weekly`);
+  await logIn(page, lene);
+  await press(page, 'Log out');
+  await signInWithForm(page, mara);
+  await expect(page).toHaveURL(`${server.url}/#/chats`);
 });
 
 test('a login that is answered after a step back signs nobody in', async ({ page, server }) => {
