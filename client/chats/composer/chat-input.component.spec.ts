@@ -18,6 +18,7 @@ import { LinkPreviewService } from '../message-view/links/link-preview.service';
 import { ParserService } from '../message-view/text/parser.service';
 import { ChatInputComponent } from './chat-input.component';
 import { DraftsService } from './drafts.service';
+import { EarlyTypingService } from './early-typing.service';
 
 const channel = Object.assign(new Chat(), { id: 5, type: ChatTypeEnum.Channel, name: 'five' });
 const conversation = Object.assign(new Chat(), { id: 5, type: ChatTypeEnum.Conversation });
@@ -151,6 +152,23 @@ describe('ChatInputComponent', () => {
     send();
     await settled();
     expect(await asks()).toBe(false);
+  });
+
+  it('takes the cursor when a chat opens, unless the user has gone elsewhere meanwhile', async () => {
+    const { composer, open } = await setUp();
+    const button = document.body.appendChild(document.createElement('button'));
+    const click = new Event('click', { cancelable: true });
+    click.preventDefault();
+    const early = TestBed.inject(EarlyTypingService);
+    early.start(conversation, click);
+    await open(conversation);
+    expect(composer.textEditor().hasFocus()).toBe(true);
+
+    early.start(channel, click);
+    button.focus();
+    await open(channel);
+    expect(document.activeElement).toBe(button);
+    button.remove();
   });
 
   it('keeps a text that is too long, and one of blanks', async () => {

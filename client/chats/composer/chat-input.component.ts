@@ -322,9 +322,12 @@ export class ChatInputComponent {
     if (hadFocus) this.textEditor().focusEnd();
   }
 
-  /** On a phone, opening a chat must not bring up the keyboard. What is typed for another chat must not end here. */
+  /**
+   * On a phone, opening a chat must not bring up the keyboard. What is typed early brings the focus along, unless the
+   * user has gone elsewhere meanwhile.
+   */
   focusOnDesktop(): void {
-    if (!this.isMobile && !this.earlyTyping.hasFocus()) this.textEditor().focusEnd();
+    if (!this.isMobile && !this.earlyTyping.isPending()) this.textEditor().focusEnd();
   }
 
   private startDirection(): void {

@@ -56,6 +56,10 @@ export class EarlyTypingService {
     if (this.field) this.chat.set(chat);
   }
 
+  isPending(): boolean {
+    return !!this.field;
+  }
+
   /** False also when the user has gone to another field meanwhile. */
   hasFocus(): boolean {
     return !!this.field && this.field === this.document.activeElement;
