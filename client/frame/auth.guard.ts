@@ -2,8 +2,7 @@ import { inject, Injectable, Injector } from '@angular/core';
 import { type CanActivateFn, type CanMatchFn, NavigationEnd, Router } from '@angular/router';
 import { AuthService } from '@api/auth/auth.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { persistedField } from '@core/storage/persisted-field';
-import { StorageKey } from '@core/storage/storage-keys';
+import { keepWantedPage, takeWantedPage } from '@core/session/wanted-page';
 import { loadMessaging } from '@messaging/provide-messaging';
 import { first, firstValueFrom } from 'rxjs';
 import { ServerTroubleService } from './no-connection/server-trouble.service';
@@ -18,19 +17,16 @@ class DashboardStart {
 
   private early?: Promise<boolean>;
 
-  /** Phones drop the page while somebody looks up a password. */
-  @persistedField(StorageKey.WantedPage) private accessor wanted: string | undefined;
-
   /** A link from a mail or another program may open the client before its reader has logged in. */
   rememberLink(): void {
     const wanted = this.router.currentNavigation()?.initialUrl;
-    this.wanted = wanted?.root.hasChildren() ? wanted.toString() : undefined;
+    if (wanted?.root.hasChildren()) keepWantedPage(wanted.toString());
+    else takeWantedPage();
   }
 
   /** Only once the chats are open: people stay there when the link leads to what is closed to them. */
   followLink(): void {
-    const { wanted } = this;
-    this.wanted = undefined;
+    const wanted = takeWantedPage();
     if (wanted)
       this.router.events
         .pipe(first((event) => event instanceof NavigationEnd))

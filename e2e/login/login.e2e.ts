@@ -138,17 +138,22 @@ test('a link that was opened without a session leads to its page after the login
     [lene, 'calendar/weekly', 'calendar/weekly'],
     [mara, 'broadcasts', 'chats'],
   ] as const) {
-    const page = await browser.newPage();
+    const context = await browser.newContext();
+    const page = await context.newPage();
     await page.goto(`${server.url}/#/${link}`);
     await logIn(page, account);
     await page.getByRole('button', { name: 'Use encryption password' }).waitFor();
+    // Another window with a link of its own changes nothing here.
+    const other = await context.newPage();
+    await other.goto(`${server.url}/#/surveys`);
+    await expect(heading(other, 'Welcome')).toBeVisible();
     // As a phone does with a page that was left to look up the password.
     await page.reload();
     await page.getByRole('button', { name: 'Use encryption password' }).click();
     await page.getByLabel('Encryption password').fill(account.keyPassword!);
     await page.keyboard.press('Enter');
     await expect(page).toHaveURL(`${server.url}/#/${opened}`);
-    await page.close();
+    await context.close();
   }
 
   // Whoever logs in after somebody who gave up is not sent to that one's page.

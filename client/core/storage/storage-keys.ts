@@ -62,8 +62,6 @@ export enum StorageKey {
   // frame and chat list
   ActiveSidebarType = 'activeSidebarType',
   LastUrl = 'lastUrl',
-  /** Where a link leads that was opened before the login. */
-  WantedPage = 'wantedPage',
   QuickAccessSelectedFilters = 'quickaccess_selectedFilters',
   ChatListWidth = 'chatListWidth',
   ChatListCollapsed = 'chatListCollapsed',
