@@ -27,7 +27,7 @@ class DashboardStart {
   /** Only once the chats are open: people stay there when the link leads to what is closed to them. */
   followLink(): void {
     const wanted = takeWantedPage();
-    if (wanted)
+    if (wanted && wanted !== this.router.currentNavigation()?.initialUrl.toString())
       this.router.events
         .pipe(first((event) => event instanceof NavigationEnd))
         .subscribe(() => void this.router.navigateByUrl(wanted));
@@ -67,11 +67,11 @@ class DashboardStart {
 export const sessionGuard: CanMatchFn = () => {
   const router = inject(Router);
   const start = inject(DashboardStart);
+  const hasSession = !!inject(TolvarinService).clientSecret;
+  // The server may have ended the session that a window starts with.
+  if (!hasSession || router.currentNavigation()?.id === 1) start.rememberLink();
   // There is nothing to end, and a server address that was just entered must stay.
-  if (!inject(TolvarinService).clientSecret) {
-    start.rememberLink();
-    return router.parseUrl('/start/login');
-  }
+  if (!hasSession) return router.parseUrl('/start/login');
   if (!router.navigated) start.prepare();
   return true;
 };

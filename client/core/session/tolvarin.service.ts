@@ -32,7 +32,6 @@ import { defaultLanguage, Language } from './language';
 import { CACHE_NAME, deleteResponseCaches, trimResponseCache } from './response-cache';
 import type { ProxyConfig } from '@base/shell-bridge';
 import { ShellBridgeService } from './shell-bridge.service';
-import { takeWantedPage } from './wanted-page';
 
 export const AppearanceMode = { Dark: 'dark', Default: 'default', Auto: 'auto' } as const;
 export type AppearanceMode = ClientUISettings['appearance'];
@@ -325,7 +324,6 @@ export class TolvarinService {
     const spared = hasShared ? [] : [IndexedDBDatabase.BaseDB];
     const deviceKeysGone = this.deleteCryptoDatabase();
     EncryptedLocalStorage.reset(...MACHINE_SETTINGS);
-    takeWantedPage(); // of somebody who turned back halfway through the login
     console.log('[INFO] TolvarinService resetting client.');
     this.storedProxy = this.defaultProxy;
     await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(...spared), deviceKeysGone]);

@@ -6,6 +6,7 @@ import { startAnew } from '@base/leave-page';
 import { ApiError } from '@core/request/api-error';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { takeWantedPage } from '@core/session/wanted-page';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { firstValueFrom } from 'rxjs';
@@ -51,9 +52,11 @@ export class LogoutComponent {
     this.shell.shellBridge?.signalLogout();
     await this.session.reset();
     this.encryption.reset();
+    const hadEnded = !this.reason && answer instanceof ApiError && answer.sessionEnded;
+    // Whoever ended the session is done. Others come back to the page that a link asked for.
+    if (!hadEnded) takeWantedPage();
     if (this.reason === 'expiredMembership') rememberError(this.reason);
-    else if (answer instanceof ApiError && answer.sessionEnded && this.reason !== 'accountDeleted')
-      rememberError('sessionEnded');
+    else if (hadEnded) rememberError('sessionEnded');
     // The login page comes with the reload: what somebody typed into an earlier one would be lost.
     this.location.replaceState('/start/login');
     startAnew();
