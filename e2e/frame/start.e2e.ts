@@ -66,9 +66,21 @@ test('a start without a working server says so, keeps the session and goes on by
   await expect(dashboard).toBeVisible();
 });
 
-test('only a rejected session ends on the login page, with nothing left of it', async ({ page, server }) => {
+test('only a rejected session ends on the login page, with nothing left of it but the page that was asked for', async ({
+  page,
+  server,
+}) => {
   await signInWithForm(page);
-  for (const path of ['/auth/check', '/auth/logout']) server.faults.next(path, 'session rejected');
+  const rejectSession = () =>
+    ['/auth/check', '/auth/logout'].forEach((path) => server.faults.next(path, 'session rejected'));
+  rejectSession();
+  await page.goto('about:blank');
+  await page.goto(`${server.url}/#/calendar/weekly`);
+  await expect(page.getByText('Your session has ended.')).toBeVisible();
+  await signInWithForm(page);
+  await expect(page).toHaveURL(`${server.url}/#/calendar/weekly`);
+
+  rejectSession();
   await page.reload();
   await expect(page.getByText('Your session has ended.')).toBeVisible();
   await page.goto(`${server.url}/#/client-settings/sign-out`);
@@ -145,6 +157,18 @@ test.describe(() => {
     await page.reload();
     await page.getByRole('navigation', { name: 'Areas' }).waitFor();
     await expect(news).toBeHidden();
+
+    // With the next version it lies over the chat that opens again.
+    await openChat(page, 'canteen');
+    const composer = page.locator('app-chat-input [contenteditable]');
+    await composer.fill('Soup');
+    await page.evaluate(() => localStorage.removeItem('changelogVersion'));
+    await page.reload();
+    await news.waitFor();
+    await expect(composer).toHaveText('Soup');
+    await page.keyboard.press('Escape');
+    await page.keyboard.type(', please');
+    await expect(composer).toHaveText('Soup, please');
   });
 });
 

@@ -13,6 +13,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { sleep } from '@base/sleep';
+import { awaitFocus } from '@kit/overlay/focus-return';
 import type { TypedPart } from './early-typing.service';
 import { type EditorDocument, type TextFormat, readDocument } from './editor-document';
 import type { Quill } from './quill';
@@ -118,7 +119,9 @@ export class TextEditorComponent {
 
   /** Ready to go on writing. */
   focusEnd(): void {
-    this.editor?.setSelection(this.editor.getLength());
+    if (!this.editor) return;
+    this.editor.setSelection(this.editor.getLength());
+    awaitFocus(this.editor.root);
   }
 
   /** Goes on at the end of the text as if these keys were pressed now. */

@@ -67,6 +67,14 @@ export function focusWhatIsLeft(places: readonly HTMLElement[]): void {
 /** Where each open overlay found the focus, in the order of their opening. */
 let memories: { places: HTMLElement[] }[] = [];
 
+/** For what opens behind a dialog and would have taken the focus: it has it next when nobody had it before the dialog. */
+export function awaitFocus(element: HTMLElement): void {
+  const [first] = memories;
+  if (!element.closest('[inert]') || !first?.places.every((place) => place.matches('main'))) return;
+  keepCursor(element);
+  first.places = placesOf(element);
+}
+
 /**
  * Remembers who has the focus now. The returned function gives it back, or to what is left around that element, unless
  * the user or the code has meanwhile moved it to an element outside "inside".
