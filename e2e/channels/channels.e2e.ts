@@ -5,6 +5,7 @@ import { demoAccounts } from '../../server/demo/demo';
 import { keyPairId } from '../../server/keys/tables';
 import { createUser } from '../../server/people/create';
 import type { RunningServer } from '../../server/start';
+import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
@@ -268,4 +269,31 @@ test('whoever leaves a closed channel as its last member is told that it is dele
   await expect(dialog).toHaveCount(0);
   await expect(row(page, 'budget')).toHaveCount(0);
   expect(channelNamed(server, 'budget')).toBeUndefined();
+});
+
+test('what is being written about a channel is shown once more when somebody deletes it', async ({
+  page,
+  server,
+}) => {
+  const { email, password } = demoAccounts[0];
+  const manager = await Client.signIn(server, email, password);
+  await signIn(page);
+  const forms: [channel: string, open: () => Promise<unknown>][] = [
+    ['control-room', () => chooseFromMenu(page, 'control-room', 'Edit channel')],
+    ['canteen', () => press(page, 'Edit description')],
+    ['it-help', () => openPanel(page, 'Channel terms')],
+  ];
+  for (const [name, open] of forms) {
+    const { id } = channelNamed(server, name);
+    const place = server.state.chatMembers.get(`channel/${id}/${manager.user.id}`)!;
+    server.state.chatMembers.update(place, { manager: true });
+    await page.reload();
+    await row(page, name).click();
+    await open();
+    await page.getByRole('dialog').getByRole('textbox').first().fill(`Words for ${name}`);
+    await manager.call('/channels/delete', { channel_id: id });
+    await expect(page.getByRole('dialog')).toContainText(`“${name}” was deleted`);
+    await expect(page.getByRole('dialog')).toContainText(`Words for ${name}`);
+    await press(page, 'OK');
+  }
 });

@@ -15,7 +15,6 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
-import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { Message } from '@core/models/chats/message';
@@ -28,11 +27,10 @@ import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
+import { returnTextOfGoneChannel } from '@messaging/chats/return-text';
 import { makeFileToSend } from '@messaging/sending/outgoing-message';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
-import { ChannelMembershipChange } from '@messaging/events/channel-changes';
-import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatAnswerPreviewComponent } from '../message-view/bubble/chat-answer-preview.component';
@@ -99,7 +97,6 @@ export class ChatInputComponent {
   private readonly earlyTyping = inject(EarlyTypingService);
   private readonly quotes = inject(QuotedMessagesService);
   private readonly performance = inject(PerformanceMonitorService);
-  private readonly messages = inject(GlobalDialogMessageService);
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
 
   readonly textEditor = viewChild.required(TextEditorComponent);
@@ -157,13 +154,7 @@ export class ChatInputComponent {
       const chat = this.chat();
       if (chat && this.editorContent === formerDraft(chat)) this.showDraft(chat);
     });
-    const { channelDeleted$, membershipChanged$ } = inject(ChannelSocketService);
-    channelDeleted$
-      .pipe(takeUntilDestroyed())
-      .subscribe(({ channelId }) => this.returnText(channelId, 'channelGone'));
-    membershipChanged$.pipe(takeUntilDestroyed()).subscribe(({ channelId, change }) => {
-      if (change === ChannelMembershipChange.Lost) this.returnText(channelId, 'membershipLost');
-    });
+    returnTextOfGoneChannel(this.chat, () => this.getText(this.editorContent));
   }
 
   get editorContent(): string {
@@ -176,19 +167,6 @@ export class ChatInputComponent {
   getText(content: string): string {
     const document = readDocument(content);
     return document ? transformToMarkdown(document).trim() : '';
-  }
-
-  /** The chat goes with its channel or the membership, but not what was being written there. */
-  private returnText(channelId: number, reason: 'channelGone' | 'membershipLost'): void {
-    const chat = this.chat();
-    const text = this.getText(this.editorContent);
-    if (text && chat?.is({ type: ChatTypeEnum.Channel, id: channelId }))
-      void this.messages.showNotice(
-        DialogMessageKind.info,
-        `dashboard.chats.chat.chatInput.${reason}.title`,
-        'dashboard.chats.chat.chatInput.channelGone.message',
-        { name: chat.name, text },
-      );
   }
 
   resetInputs(): void {

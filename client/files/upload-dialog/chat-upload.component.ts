@@ -36,6 +36,7 @@ import { LOSES_TEXT } from '@kit/modal/form-care';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
+import { returnTextOfGoneChannel } from '@messaging/chats/return-text';
 import { makeFileToSend } from '@messaging/sending/outgoing-message';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
@@ -123,6 +124,7 @@ export class ChatUploadComponent implements OnInit {
   private wasClosed = false;
 
   constructor() {
+    returnTextOfGoneChannel(this.chat, () => this.writtenCaptions().join('\n'));
     injectBackLayer(
       () => true,
       () => void this.leave(),
@@ -180,11 +182,11 @@ export class ChatUploadComponent implements OnInit {
   }
 
   protected async leave(): Promise<void> {
-    if (!this.hasCaptions() || (await this.dialogs.confirm(LOSES_TEXT))) this.close();
+    if (!this.writtenCaptions().length || (await this.dialogs.confirm(LOSES_TEXT))) this.close();
   }
 
   protected onUnload(event: BeforeUnloadEvent): void {
-    if (this.hasCaptions()) askToStay(event);
+    if (this.writtenCaptions().length) askToStay(event);
   }
 
   protected close(): void {
@@ -259,11 +261,13 @@ export class ChatUploadComponent implements OnInit {
   }
 
   /** Files are quickly chosen again, but nobody likes to write a caption twice. */
-  private hasCaptions(): boolean {
+  private writtenCaptions(): string[] {
     this.keepCaption();
     const textOf = (content: string) => (content && this.captionEditor().getText(content)).trim();
     const known = ['', textOf(this.preEnteredMessage())];
-    return this.addedFileMessages().some(({ caption }) => !known.includes(textOf(caption)));
+    return this.addedFileMessages()
+      .map(({ caption }) => textOf(caption))
+      .filter((text) => !known.includes(text));
   }
 
   private keepCaption(): void {
