@@ -11,7 +11,7 @@ import { PrintService } from '@kit/print/print.service';
 import { firstValueFrom, Subject } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import type { WhatToEdit } from './dialogs/edit-multiple-user.component';
-import { changeAll, idsOf } from './user-changes';
+import { changeAll, idsOf, isGone, OUTDATED } from './user-changes';
 import { UserSettingsTableButtons as Button } from './user-settings-table-data-manager';
 
 /** What the users page does to one or several members. The page provides it, and its dialogs close with the page. */
@@ -117,11 +117,15 @@ export class UserActions {
       parameters: { userName: users[0].name, usersLength: users.length },
       confirm: 'dashboard.companySettings.user.context.deactivate.warning.continue',
       danger: true,
-      action: () =>
-        changeAll(this.manage, this.companyId, idsOf(users), (ids) =>
+      action: async () => {
+        const answer = await changeAll(this.manage, this.companyId, idsOf(users), (ids) =>
           firstValueFrom(this.manage.deactivateUser(this.companyId, ids)),
-        ),
-      failure: 'dashboard.companySettings.user.context.deactivate.failed',
+        );
+        if (isGone(answer)) this.changed$.next();
+        return answer;
+      },
+      failure: (answer) =>
+        isGone(answer) ? OUTDATED : 'dashboard.companySettings.user.context.deactivate.failed',
       onUnanswered: () => this.changed$.next(),
     });
     if (isDone) this.changed$.next();

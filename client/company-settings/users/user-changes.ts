@@ -4,7 +4,7 @@ import { diffLists } from '@base/utils';
 import type { User } from '@core/models/people/user';
 import type { UserAttributeValue } from '@core/models/people/user-attribute';
 import { ApiError } from '@core/request/api-error';
-import { orGone } from '@kit/modal/shared-edits';
+import { gone, GONE, orGone } from '@kit/modal/shared-edits';
 import { firstValueFrom, type Observable } from 'rxjs';
 
 /** What the user form edits of a member. */
@@ -53,7 +53,7 @@ const readAll = (manage: UserList, companyId: number): Promise<User[] | ApiError
 
 /**
  * A server changes all whom a request names, or nobody. Another administrator may have removed some of them since they
- * were selected: then the change is made for the others.
+ * were selected: then the change is made for the others. If nobody is left, the answer says so (`isGone`).
  */
 export async function changeAll<R>(
   manage: UserList,
@@ -62,12 +62,20 @@ export async function changeAll<R>(
   change: (ids: readonly number[]) => Promise<R | ApiError>,
 ): Promise<R | ApiError> {
   const answer = await change(ids);
-  if (!(answer instanceof ApiError) || answer.isUnanswered || ids.length < 2) return answer;
+  if (!(answer instanceof ApiError) || answer.isUnanswered) return answer;
   const members = await readAll(manage, companyId);
   if (members instanceof ApiError) return answer;
   const { intersection: left } = diffLists(ids, idsOf(members));
-  return left.length && left.length < ids.length ? change(left) : answer;
+  if (!left.length) return gone();
+  return left.length < ids.length ? change(left) : answer;
 }
+
+/** Also an invitation goes, when it is accepted with another account. */
+export const isGone = (answer: unknown): boolean =>
+  answer instanceof ApiError && answer.shortMessage === GONE;
+
+/** Says that the list was loaded again. */
+export const OUTDATED = 'dashboard.companySettings.user.outdated';
 
 /** The requests that change members of one organisation. Each method yields why something failed. */
 export class UserChanges {

@@ -5,7 +5,7 @@ import { Role } from '@core/models/company/role';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { of } from 'rxjs';
-import { changeAll, UserChanges, type UserDraft } from './user-changes';
+import { changeAll, isGone, UserChanges, type UserDraft } from './user-changes';
 import { UserSettingsTableDataManager } from './user-settings-table-data-manager';
 import { usualRoles } from './usual-roles';
 import { statusOf, validityOf } from './user-state';
@@ -118,6 +118,8 @@ it('makes a change for the others if somebody has removed one of the selected pe
     ...[...refused, ...refused],
     'setUserCompanyMembershipExperiy [[7,9],null]',
   ]);
+  members.length = 0;
+  expect(isGone(await limit())).toBe(true);
 });
 
 it("adds roles to each person's latest ones, without those of other organisations", async () => {

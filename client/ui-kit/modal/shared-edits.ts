@@ -37,7 +37,7 @@ export const GONE = 'gone';
 /** With these, a server refuses a record that is not there. */
 const REFUSALS = ['no_permission', 'invalid_value'];
 
-const gone = () => new ApiError().deserialize({ value: 'FAILED', short_message: GONE });
+export const gone = (): ApiError => new ApiError().deserialize({ value: 'FAILED', short_message: GONE });
 
 /** For the answer to a question about a record that was there before. */
 export const orGone = <R>(answer: R | ApiError): R | ApiError =>

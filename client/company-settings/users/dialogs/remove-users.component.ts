@@ -6,7 +6,7 @@ import { ModalConfirmationComponent } from '@kit/modal/modal-confirmation.compon
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../../company-settings.service';
-import { changeAll, idsOf } from '../user-changes';
+import { changeAll, idsOf, isGone, OUTDATED } from '../user-changes';
 
 /** Asks before members are removed, and closes with true once they are. */
 @Component({
@@ -76,8 +76,9 @@ export class RemoveUsersComponent {
     );
     this.isRunning.set(false);
     if (answer instanceof ApiError) {
-      this.error.set(answer.textOr('dashboard.companySettings.user.context.remove.failed'));
-      if (answer.isUnanswered) this.admin.usersChanged$.next();
+      const refusal = isGone(answer) ? OUTDATED : 'dashboard.companySettings.user.context.remove.failed';
+      this.error.set(answer.textOr(refusal));
+      if (answer.isUnanswered || isGone(answer)) this.admin.usersChanged$.next();
     } else if (!this.lifetime.destroyed) this.closed.emit(true);
   }
 }
