@@ -1,5 +1,5 @@
 import { ApiError } from '@core/request/api-error';
-import { Observable, ObservableInput, OperatorFunction, catchError, concatMap, defer, of } from 'rxjs';
+import { Observable, ObservableInput, OperatorFunction, catchError, concatMap, defer, map, of } from 'rxjs';
 
 const failed = (error: unknown): Observable<ApiError> => {
   console.error('[API] a step between two requests failed', error);
@@ -17,3 +17,18 @@ export const whenOk = <T, R>(
   concatMap((value) =>
     value instanceof ApiError ? of(value) : defer(() => next(value)).pipe(catchError(failed)),
   );
+
+/**
+ * For a call that stores a picture. Each has an address of its own, so the latest record tells whether it was stored although
+ * the answer was lost.
+ */
+export const orStored = <T, L>(
+  latest: () => ObservableInput<L | null | ApiError>,
+  isNew: (latest: L) => boolean,
+): OperatorFunction<T | ApiError, T | L | ApiError> =>
+  concatMap((answer) => {
+    if (!(answer instanceof ApiError && answer.isUnanswered)) return of(answer);
+    return defer(latest).pipe(
+      map((found) => (found === null || found instanceof ApiError || !isNew(found) ? answer : found)),
+    );
+  });

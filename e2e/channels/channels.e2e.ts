@@ -82,6 +82,7 @@ test('a public channel is created, and edited with a picture that is then remove
   server.faults.next('/channels/edit', 'lost answer');
   await press(page, 'Save changes');
   await expect(page.getByRole('alert')).toContainText('not known whether this was done');
+  server.faults.next('/channels/setImage', 'lost answer');
   await press(page, 'Save changes');
   await expect(row(page, 'orchard').locator('img')).toBeVisible();
   expect(channelNamed(server, 'orchard').writable).toBe('selected');

@@ -78,6 +78,7 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   expect([stored().status?.name, stored().image === picture]).toEqual(['On the east line', false]);
   const shown = page.locator('app-profile-info-settings app-profile-image img').first();
   const uploaded = await shown.getAttribute('src');
+  server.faults.next('/account/reset_profile_image', 'lost answer');
   await press(page, 'Random profile picture');
   await expect(shown).not.toHaveAttribute('src', uploaded!);
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);

@@ -202,6 +202,7 @@ test('edits another organisation than the active one, and a new logo leaves unsa
   const logo = page.locator('app-logo-chooser img');
   const formerLogo = (await logo.getAttribute('src'))!;
   await page.locator('app-logo-chooser input').setInputFiles('server/demo/files/Desk plan.png');
+  server.faults.next('/server/change_company_image', 'lost answer');
   await page.locator('[data-test-id=image-picker_save_btn]').getByRole('button').click();
   await expect(logo).not.toHaveAttribute('src', formerLogo);
   await button(page, 'Save').click();

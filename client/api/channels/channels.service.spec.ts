@@ -123,7 +123,11 @@ const rows: Record<string, CallRow<ChannelsService>> = {
       setUp: ({ session }) => Object.assign(session.company.settings, { channel_message_ttl_enabled: true }),
     },
   ],
-  setImage: [(s) => s.setImage(7, 'a+/='), '/channels/setImage', { channel_id: '7', imgBase64: 'a+/=' }],
+  setImage: [
+    (s) => s.setImage({ id: 7, image: '' }, 'a+/='),
+    '/channels/setImage',
+    { channel_id: '7', imgBase64: 'a+/=' },
+  ],
   rename: [(s) => s.rename(7, 'News'), '/channels/rename', { channel_id: '7', channel_name: 'News' }],
   editDescription: [
     (s) => s.editDescription(7, ''),

@@ -29,7 +29,7 @@ import type {
 } from './channel-records';
 import type { ChatKeyEntry } from '../messages/chat-keys.service';
 import { Page, allPages } from '../page';
-import { inSteps } from '../steps';
+import { inSteps, orStored } from '../steps';
 import { holds, success } from '../success';
 
 export type * from './channel-records';
@@ -186,7 +186,7 @@ export class ChannelsService extends BaseApiService {
         }),
       );
       if (created instanceof ApiError || !wanted.image) return created;
-      const withImage = await firstValueFrom(this.setImage(created.id, wanted.image));
+      const withImage = await firstValueFrom(this.setImage(created, wanted.image));
       if (!(withImage instanceof ApiError)) return withImage;
       this.showSetImgErrorModal(withImage);
       return created;
@@ -217,8 +217,13 @@ export class ChannelsService extends BaseApiService {
     );
   }
 
-  setImage(channelId: number, imgBase64: string): Observable<Chat | ApiError> {
-    return this.call('/channels/setImage', { channel_id: channelId, imgBase64 }, channel);
+  setImage({ id, image }: Pick<Chat, 'id' | 'image'>, imgBase64: string): Observable<Chat | ApiError> {
+    return this.call('/channels/setImage', { channel_id: id, imgBase64 }, channel).pipe(
+      orStored(
+        () => this.infos(id),
+        (latest) => latest.image !== image,
+      ),
+    );
   }
 
   rename(channelId: number, name: string): Observable<true | ApiError> {
@@ -404,16 +409,15 @@ export class ChannelsService extends BaseApiService {
   showSetImgErrorModal(error: ApiError): void {
     void this.globalDialogMessageService.showNotice(
       DialogMessageKind.error,
-      'globalError.ChannelSaveImage.title',
+      error.isUnanswered ? 'globalError.NoAnswer.title' : 'globalError.ChannelSaveImage.title',
       this.reasonForNoImage(error),
     );
   }
 
   /** Translation key. */
   reasonForNoImage({ isUnanswered, shortMessage }: ApiError): string {
-    if (isUnanswered) return 'globalError.noConnection';
-    const reason = shortMessage === ServerErrorCode.DataTooLarge ? 'toBig' : 'general';
-    return `globalError.ChannelSaveImage.message.${reason}`;
+    const refusal = shortMessage === ServerErrorCode.DataTooLarge ? 'toBig' : 'general';
+    return `globalError.ChannelSaveImage.message.${isUnanswered ? 'noAnswer' : refusal}`;
   }
 
   private get companyId(): number | undefined {

@@ -141,7 +141,7 @@ export class EditChannelComponent {
     } else this.store(latest);
     this.opened.set({ ...wanted, imgBase64: null });
     if (imgBase64 === null) return true;
-    const withImage = await firstValueFrom(this.channels.setImage(id, imgBase64));
+    const withImage = await firstValueFrom(this.channels.setImage(latest, imgBase64));
     // The dialog stays, and the cropped picture with it.
     if (withImage instanceof ApiError) this.channels.showSetImgErrorModal(withImage);
     else this.store(withImage);

@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { AccountService } from '@api/account/account.service';
+import { orStored } from '@api/steps';
 import { injectCopy } from '@core/dialogs/inject-copy';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
@@ -22,7 +23,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { UserAttributesListComponent } from '@widgets/user-attributes/user-attributes-list.component';
 import { firstValueFrom, type Observable } from 'rxjs';
 import { draftOf } from '../draft-of';
-import { NO_CONNECTION, OwnAccountService } from '../own-account.service';
+import { OwnAccountService } from '../own-account.service';
 import { ServerSetting } from '../server-setting';
 import { DeleteAccountComponent } from './delete-account.component';
 
@@ -88,13 +89,13 @@ export class ProfileInfoSettingsComponent {
   private async changeImage(change$: Observable<User | ApiError>): Promise<string | undefined> {
     this.loading.set(true);
     this.pictureResult.set(null);
-    const answer = await firstValueFrom(change$);
+    const former = this.userInfo().image;
+    const isNew = ({ image }: User) => image !== former;
+    const answer = await firstValueFrom(change$.pipe(orStored(() => this.account.info(), isNew)));
     this.loading.set(false);
     if (answer instanceof ApiError) {
-      if (answer.isUnanswered) return NO_CONNECTION;
-      return answer.shortMessage === ServerErrorCode.DataTooLarge
-        ? `${PICTURE_ERROR}.largeFile`
-        : PICTURE_ERROR;
+      const isTooLarge = answer.shortMessage === ServerErrorCode.DataTooLarge;
+      return answer.textOr(isTooLarge ? `${PICTURE_ERROR}.largeFile` : PICTURE_ERROR);
     }
     this.own.change({ image: answer.image });
     this.pictureResult.set(true);

@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal } from '@angular/core';
+import { ChannelsService } from '@api/channels/channels.service';
 import { ManageService } from '@api/manage/manage.service';
 import { ChannelFormComponent, newChannelData } from '@channels/entries/channel-form';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
@@ -60,6 +61,7 @@ const REFUSALS: Record<string, string | undefined> = {
 export class CreateCompanyChannelComponent {
   readonly closed = output<boolean>();
   private readonly manage = inject(ManageService);
+  private readonly channels = inject(ChannelsService);
   private readonly chats = inject(ChatService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
@@ -97,7 +99,8 @@ export class CreateCompanyChannelComponent {
     const image = imgBase64
       ? await firstValueFrom(this.manage.setChannelImage(this.company.id, channel.id, imgBase64))
       : true;
-    if (image !== true)
+    if (image !== true && image.isUnanswered) this.channels.showSetImgErrorModal(image);
+    else if (image !== true)
       void this.messages.showNotice(
         DialogMessageKind.error,
         `${TEXTS}.errorsImg.title`,

@@ -9,6 +9,7 @@ import {
   signal,
 } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
+import { orStored } from '@api/steps';
 import { allPages, LARGEST_PAGE, SMALLEST_PAGE } from '@api/page';
 import {
   channelChanges,
@@ -131,7 +132,12 @@ export class EditCompanyChannelComponent {
     }
     this.opened.set({ ...wanted, imgBase64: null });
     if (imgBase64 === null) return true;
-    const image = await firstValueFrom(this.manage.setChannelImage(this.company.id, id, imgBase64));
+    const isNew = ({ image }: Chat) => image !== latest.image;
+    const image = await firstValueFrom(
+      this.manage
+        .setChannelImage(this.company.id, id, imgBase64)
+        .pipe(orStored(() => this.readLatest(), isNew)),
+    );
     if (image instanceof ApiError) return this.refuse(image, image.textOr(`${ERRORS}.img_not_uploaded`));
     return true;
   }

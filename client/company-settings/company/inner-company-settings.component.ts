@@ -3,6 +3,7 @@ import { FormsModule } from '@angular/forms';
 import { CompanyMarket } from '@api/company/company-records';
 import { CompanyService } from '@api/company/company.service';
 import { ManageService } from '@api/manage/manage.service';
+import { orStored } from '@api/steps';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { Company } from '@core/models/company/company';
 import { CompanyFeaturesEnum } from '@base/protocol/companies';
@@ -212,9 +213,15 @@ export class InnerCompanySettingsComponent {
   /** Takes a picture as a data address, or false for the usual logo. */
   private async changeLogo(logo: string | false): Promise<ApiError | undefined> {
     this.isBusy.set(true);
-    const logoUrl = await firstValueFrom(this.companyApi.changeLogo(this.companyId, logo));
+    const former = this.form.company().logoUrl;
+    const isNew = (company: Company) => company.logoUrl !== former;
+    const change$ = this.companyApi.changeLogo(this.companyId, logo);
+    const answer = await firstValueFrom(
+      change$.pipe(orStored(() => this.companyApi.info(this.companyId), isNew)),
+    );
     this.isBusy.set(false);
-    if (logoUrl instanceof ApiError) return logoUrl;
+    if (answer instanceof ApiError) return answer;
+    const logoUrl = answer instanceof Company ? answer.logoUrl : answer;
     this.form.company.update((company) => Object.assign(new Company(), company, { logoUrl }));
     this.administration.changeCompany(this.companyId, () => ({ logoUrl }));
     return undefined;

@@ -38,7 +38,7 @@ export class ChatInfoPictureComponent {
   protected edited?: Chat;
 
   protected readonly saveImage = async (image: string): Promise<string | undefined> => {
-    const saved = await firstValueFrom(this.channels.setImage(this.edited!.id, image));
+    const saved = await firstValueFrom(this.channels.setImage(this.edited!, image));
     if (saved instanceof ApiError) return this.channels.reasonForNoImage(saved);
     this.chats.changeChat(saved, () => ({ image: saved.image }));
     return undefined;
