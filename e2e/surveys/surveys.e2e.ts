@@ -133,7 +133,7 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await expect(row(page, 'Radios')).toBeVisible();
 });
 
-test('whoever may invite nobody to a survey reads so', async ({ page, server }) => {
+test('whoever may invite nobody to a survey reads so, and keeps it as a draft', async ({ page, server }) => {
   const { roles } = server.state;
   for (const role of roles.filter(({ permissions }) => permissions.includes('create_polls')))
     roles.update(role, { permissions: role.permissions.filter((name) => !name.startsWith('invite_')) });
@@ -142,6 +142,9 @@ test('whoever may invite nobody to a survey reads so', async ({ page, server }) 
   await forward(page, 'Invite');
   await expect(dialog(page)).toContainText('You do not have permission for this.');
   await expect(dialog(page)).not.toContainText('it-help');
+  await page.keyboard.press('Escape');
+  await press(page, 'Save as draft');
+  await expect(row(page, 'Summer party')).toContainText('Draft');
 });
 
 test('an exported survey speaks the language that its user has chosen', async ({ page }) => {

@@ -47,6 +47,7 @@ import { SurveyOverlayCloseBtnComponent } from './survey-overlay-close-btn.compo
 
 const TEXTS = 'dashboard.surveys.surveyCreate';
 const STEPS = ['information', 'createQuestion', 'invite', 'verify'].map((step) => `${TEXTS}.${step}`);
+const INVITE_STEP = STEPS.indexOf(`${TEXTS}.invite`) + 1;
 const BANNER_MILLISECONDS = 3000;
 
 /** Creates a survey, finishes a draft or changes a running survey. Nothing is sent until the user saves. */
@@ -162,7 +163,12 @@ export class SurveyCreateComponent implements OnInit {
   }
 
   protected async saveStep(form: SurveyForm, publish: boolean): Promise<void> {
-    if (this.isLoading() || !this.verify(form, this.actualStep() + 1)) return;
+    const { inviteChannelsToPolls, inviteContactsToPolls } = this.permissions() ?? {};
+    const canInvite = inviteChannelsToPolls || inviteContactsToPolls;
+    // Whoever may invite nobody can still keep what they have as a draft.
+    const target =
+      publish || canInvite ? this.actualStep() + 1 : Math.min(this.actualStep() + 1, INVITE_STEP);
+    if (this.isLoading() || !this.verify(form, target)) return;
     this.isLoading.set(true);
     try {
       if (!(await saveSurvey(this.service, form, publish, this.edits, this.read))) return;
