@@ -298,4 +298,6 @@ test('somebody who is removed from the channel is out of its conference, camera 
     window.WebSocket = new Proxy(WebSocket, { construct: () => new EventTarget() });
   });
   await expect(lene.getByText('Connecting…')).toBeVisible({ timeout: 10_000 });
+  await button(lene, 'Minimise').click();
+  await expect(lene.locator('app-minimized-conference')).toContainText('Connecting…');
 });

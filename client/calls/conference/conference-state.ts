@@ -1,4 +1,4 @@
-import { inject } from '@angular/core';
+import { computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { Question } from '@kit/modal/confirm-dialog.component';
 import { ConferenceService } from './conference.service';
@@ -15,6 +15,12 @@ export const leaveQuestion: Question = {
 export function injectConferenceState() {
   const conference = inject(ConferenceService);
   return {
+    /** Translation key of what keeps the others from being heard and seen. */
+    trouble: computed(() => {
+      if (!conference.isHeld()) return 'dashboard.conference.ended';
+      const isReached = conference.isConnected() && !conference.isInterrupted();
+      return isReached ? null : 'shared.components.call.connecting';
+    }),
     participants: toSignal(conference.participants$, { requireSync: true }),
     runtime: toSignal(conference.meetingRuntime, { requireSync: true }),
     hasVideo: toSignal(conference.localParticipantVideo$, { requireSync: true }),

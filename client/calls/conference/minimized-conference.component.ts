@@ -27,12 +27,12 @@ import { VideoTrackComponent } from './media/video-track.component';
     VideoTrackComponent,
   ],
   template: `
-    @let name =
-      conference.isHeld() ? conference.conferenceRoom()?.name : ('dashboard.conference.ended' | translate);
+    @let trouble = state.trouble();
+    @let name = trouble ? (trouble | translate) : conference.conferenceRoom()?.name;
     <section class="theme--dark" [attr.aria-label]="'dashboard.conference.title' | translate">
       <header>
-        <bdi class="cut" [title]="name ?? ''">{{ name }}</bdi>
-        @if (conference.isHeld()) {
+        <bdi class="cut" role="status" [title]="name ?? ''">{{ name }}</bdi>
+        @if (!trouble) {
           <span role="timer" dir="ltr">{{ state.runtime() }}</span>
         }
         <app-icon-button
