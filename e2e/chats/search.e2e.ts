@@ -49,9 +49,11 @@ test('a search in an encrypted chat finds words from weeks ago and jumps to them
   expect(requests.join()).toContain('/search/messages');
   expect(requests.join()).not.toMatch(/parallel|gateway/i);
 
-  // The chat's row leads back from the search, and what is typed then can be seen.
+  // The next search replaces the last one. The chat's row leads back, and what is typed then can be seen.
   await toggleSearch(page);
   await expect(firstDay(page)).toBeVisible();
+  await page.keyboard.type('door');
+  await expect(page.getByRole('searchbox', { name: 'Search term' })).toHaveValue('door');
   await page.getByRole('link', { name: '#control-room' }).click();
   await page.keyboard.type('Hello');
   await expect(page.getByRole('textbox', { name: 'Write to' })).toHaveText('Hello');

@@ -26,6 +26,7 @@ import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -50,6 +51,7 @@ import { SearchSourcesService } from './search-sources.service';
   imports: [
     ButtonComponent,
     DateTimePickerComponent,
+    FocusOnInitDirective,
     FormatDatePipe,
     IconComponent,
     InSightDirective,
