@@ -3,7 +3,7 @@ import { addMessage } from '../../server/chats/messages';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
-import { expect, test } from '../support/fixtures';
+import { expect, openPage, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 
 const [lene, mara] = demoAccounts;
@@ -131,6 +131,7 @@ test('a channel and a conversation with the same id keep their messages apart', 
 test('who cannot open a chat asks for its key, and reads on once another member hands it over', async ({
   page,
   otherPage: other,
+  browser,
   server,
 }) => {
   test.slow();
@@ -150,8 +151,17 @@ test('who cannot open a chat asks for its key, and reads on once another member 
   await page.getByRole('button', { name: 'Request', exact: true }).click();
   await expect(page.getByText('The key for this chat was requested')).toBeVisible();
 
-  await openChat(other, 'Lene Marwick');
-  await other.getByRole('button', { name: 'transmit' }).click();
+  const second = await openPage(browser, server);
+  await signIn(second, mara);
+  const [transmit, alsoThere] = [other, second].map((device) =>
+    device.getByRole('button', { name: 'transmit' }),
+  );
+  for (const device of [other, second]) await openChat(device, 'Lene Marwick');
+  await expect(alsoThere).toBeVisible();
+  await transmit.click();
   await expect(page.locator('app-chat-message').last()).not.toContainText('could not be decrypted');
-  await expect(other.getByRole('button', { name: 'transmit' })).toBeHidden();
+  await expect(transmit).toBeHidden();
+  await second.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await expect(alsoThere).toBeHidden();
+  await second.context().close();
 });

@@ -17,6 +17,7 @@ import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { FeedbackService } from '@core/services/feedback.service';
+import { WindowFocusService } from '@core/services/window-focus.service';
 import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
 import { EncryptionService } from '@crypto/encryption.service';
 import { RefusedSignatureService } from '@crypto/refused-signature.service';
@@ -128,6 +129,7 @@ export class ChatKeysComponent {
       untracked(() => void this.care.signAhead(chats));
     });
     const { reconnect$ } = inject(SocketConnectionService);
+    const { hasWindowFocus$ } = inject(WindowFocusService);
     effect((onCleanup) => {
       this.identity();
       this.keyRequests.set([]);
@@ -137,6 +139,8 @@ export class ChatKeysComponent {
       const requests = merge(
         this.socket.keyRequest$,
         reconnect$.pipe(filter(() => !!this.membersWithoutKeys())),
+        // Nothing tells that a request was answered on another device.
+        hasWindowFocus$.pipe(filter((hasFocus) => hasFocus && !!untracked(this.openRequests).length)),
       ).subscribe(() => void this.listRequests());
       onCleanup(() => requests.unsubscribe());
     });
