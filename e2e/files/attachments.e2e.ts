@@ -191,6 +191,7 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   await dialog(page).getByRole('button', { name: 'Remove a.bin' }).press('Enter');
   await expect(dialog(page).getByRole('alert')).toBeHidden();
   await expect(caption(page, 'b.bin')).toBeFocused();
+  await expect(caption(page, 'b.bin')).toHaveText('Not yet');
   await page.keyboard.press('Escape');
   await expect(composer(page)).toBeFocused();
   await expect(composer(page)).toHaveText('Not yet');

@@ -163,10 +163,14 @@ export class ChatUploadComponent implements OnInit {
       (file instanceof CloudFile ? file.nativeFileObject : file)?.size === 0;
     const added = files
       .filter((file) => !isEmpty(file))
-      .map((file, index) => ({
-        file: file instanceof CloudFile ? file : makeFileToSend(file),
-        caption: !held.length && !index ? this.preEnteredMessage() : '',
-      }));
+      .map((file, index) => {
+        const caption = !held.length && !index ? this.preEnteredMessage() : '';
+        return {
+          file: file instanceof CloudFile ? file : makeFileToSend(file),
+          caption,
+          holdsDraft: !!caption,
+        };
+      });
     this.addedFileMessages.set([...held, ...added]);
     if (!this.selectedMsg() && added.length) this.selectMessage(added[0]);
 
@@ -203,14 +207,18 @@ export class ChatUploadComponent implements OnInit {
   }
 
   protected removeMessage(entry: AddedFileMessage): void {
+    this.keepCaption();
+    const selected = this.selectedMsg();
     const remaining = this.addedFileMessages().filter((other) => other !== entry);
+    const [first] = remaining;
+    // The composer is emptied with the first message, so its text must not go with a file.
+    if (entry.holdsDraft && first && !this.textOf(first.caption))
+      Object.assign(first, { caption: entry.caption, holdsDraft: true });
     this.addedFileMessages.set(remaining);
     releasePreview(entry);
     this.recording.drop(entry.file.nativeFileObject);
-    if (this.selectedMsg() === entry) {
-      this.selectedMsg.set(null);
-      if (remaining.length) this.selectMessage(remaining[0]);
-    }
+    this.selectedMsg.set(null);
+    if (first) this.selectMessage(selected && selected !== entry ? selected : first);
     this.focus();
   }
 
@@ -263,11 +271,14 @@ export class ChatUploadComponent implements OnInit {
   /** Files are quickly chosen again, but nobody likes to write a caption twice. */
   private writtenCaptions(): string[] {
     this.keepCaption();
-    const textOf = (content: string) => (content && this.captionEditor().getText(content)).trim();
-    const known = ['', textOf(this.preEnteredMessage())];
+    const known = ['', this.textOf(this.preEnteredMessage())];
     return this.addedFileMessages()
-      .map(({ caption }) => textOf(caption))
+      .map(({ caption }) => this.textOf(caption))
       .filter((text) => !known.includes(text));
+  }
+
+  private textOf(caption: string): string {
+    return (caption && this.captionEditor().getText(caption)).trim();
   }
 
   private keepCaption(): void {

@@ -7,6 +7,8 @@ export interface AddedFileMessage {
   readonly file: CloudFile;
   /** As the caption editor's content. That of the selected entry is in the editor. */
   caption: string;
+  /** Its caption began as the text of the host's composer. */
+  holdsDraft?: boolean;
 }
 
 /** What waits for the next upload dialog of a chat or broadcast list, and of no other. */
