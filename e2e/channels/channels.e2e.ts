@@ -210,6 +210,8 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
   await press(page, 'Remove Tobias Ferrenbach');
   await page.getByRole('option', { name: 'Petra Szolnay' }).click();
   await page.getByLabel('Message (optional)').fill('Welcome');
+  await page.keyboard.press('Escape');
+  await press(page.getByRole('dialog', { name: 'Discard changes' }), 'Cancel');
   server.faults.next('/channels/createInvite', 'lost answer');
   await page.keyboard.press('Enter');
   await expect(page.getByText('not known whether this was done')).toBeVisible();

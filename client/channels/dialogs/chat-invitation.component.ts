@@ -9,6 +9,7 @@ import { selectPermissions } from '@core/store/permissions';
 import { EncryptionService } from '@crypto/encryption.service';
 import { RefusedSignatureService } from '@crypto/refused-signature.service';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -37,7 +38,14 @@ const notices = {
 /** Invites people and contact groups into a channel. */
 @Component({
   selector: 'app-chat-invitation',
-  imports: [DIALOG_PARTS, FormsModule, FullscreenModalComponent, LabelInputComponent, UserPickerComponent],
+  imports: [
+    DIALOG_PARTS,
+    FormRedirectionGuardComponent,
+    FormsModule,
+    FullscreenModalComponent,
+    LabelInputComponent,
+    UserPickerComponent,
+  ],
   providers: [ChatMembersService],
   templateUrl: './chat-invitation.component.html',
   styleUrl: './channel-dialog.css',
