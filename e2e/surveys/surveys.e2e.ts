@@ -113,6 +113,10 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await press(dialog(page), 'Close');
 
   await act(page, 'Summer party', 'Edit');
+  await expect(page.getByLabel('Survey name')).toHaveValue('Summer party');
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await act(page, 'Summer party', 'Edit');
   await page.getByLabel('Survey name').fill('Autumn party');
   await tab(page, 'Participants');
   await expect(dialog(page)).toContainText('Invited channels (1)');

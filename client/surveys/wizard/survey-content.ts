@@ -41,6 +41,10 @@ export function contentOf({ details, questions, invited, activeInvitingTab }: Su
   };
 }
 
+/** Whether closing the form loses anything. */
+export const hasEdits = (form: SurveyForm): boolean =>
+  JSON.stringify(contentOf(form)) !== JSON.stringify(form.opened);
+
 /** By this a part is known again that was created without its id ever arriving here. */
 export const attemptOf = (part: SurveyQuestion | SurveyAnswer | QuestionContent | AnswerContent): string =>
   'answerText' in part

@@ -12,7 +12,6 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { SurveyInviteType, SurveyService } from '@api/surveys/survey.service';
-import { askToStay } from '@base/leave-page';
 import { PollPrivacyType } from '@core/models/surveys/survey';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { FeedbackService } from '@core/services/feedback.service';
@@ -78,7 +77,6 @@ const BANNER_MILLISECONDS = 3000;
   templateUrl: './survey-create.component.html',
   styleUrls: ['./fields.css', './survey-create.component.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { '(window:beforeunload)': 'askBeforeUnload($event)' },
 })
 export class SurveyCreateComponent implements OnInit {
   readonly surveyId = input<number | null>(null);
@@ -190,11 +188,6 @@ export class SurveyCreateComponent implements OnInit {
       });
     else this.service.triggerLoadSurveysListEvent(true);
     this.close();
-  }
-
-  /** The page asks as the button does that closes the wizard. */
-  protected askBeforeUnload(event: BeforeUnloadEvent): void {
-    if (this.form()) askToStay(event);
   }
 
   protected close(): void {

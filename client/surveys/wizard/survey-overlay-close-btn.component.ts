@@ -1,7 +1,9 @@
 import { ChangeDetectionStrategy, Component, computed, input, output, signal } from '@angular/core';
-import type { Survey } from '@core/models/surveys/survey';
+import { askToStay } from '@base/leave-page';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { hasEdits } from './survey-content';
+import type { SurveyForm } from './survey-form';
 
 /** The wizard's way out: it asks whether the work is to be kept as a draft. */
 @Component({
@@ -24,7 +26,7 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
               ) | translate
             }}
           </p>
-          @if (!survey()?.details?.name && isDraft()) {
+          @if (!form()?.details?.name && isDraft()) {
             <p>{{ 'dashboard.surveys.closeWarning.draftNotice' | translate }}</p>
           }
         </app-modal-content>
@@ -44,7 +46,7 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
                   : 'dashboard.surveys.closeWarning.draft'
               "
               buttonType="containedButton"
-              [disabled]="!survey()?.details?.name"
+              [disabled]="!form()?.details?.name"
               [loading]="isLoading()"
               (clicked)="onCallDraft.emit()"
             />
@@ -54,20 +56,30 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { '(window:beforeunload)': 'askBeforeUnload($event)' },
 })
 export class SurveyOverlayCloseBtnComponent {
   /** None while it loads: then there is nothing to lose. */
-  readonly survey = input<Survey>();
+  readonly form = input<SurveyForm | null>(null);
   readonly editMode = input(false);
   readonly isLoading = input(false);
   readonly onDiscard = output<void>();
   readonly onCallDraft = output<void>();
 
   protected readonly showWarningModal = signal(false);
-  protected readonly isDraft = computed(() => this.survey()?.details.status === 'draft');
+  protected readonly isDraft = computed(() => this.form()?.details.status === 'draft');
 
   checkBack(): void {
-    if (this.survey()) this.showWarningModal.set(true);
+    if (this.hasWork()) this.showWarningModal.set(true);
     else this.onDiscard.emit();
+  }
+
+  protected askBeforeUnload(event: BeforeUnloadEvent): void {
+    if (this.hasWork()) askToStay(event);
+  }
+
+  private hasWork(): boolean {
+    const form = this.form();
+    return !!form && (this.isLoading() || hasEdits(form));
   }
 }
