@@ -187,6 +187,11 @@ test('a list is edited, loses a recipient and is deleted, and every refusal is s
   const recipients = () => namesOf(server, server.state.broadcastLists.get(id)!.member_ids);
   await press(head(page), 'More');
   await choose(page, 'Edit');
+  await press(page, 'Remove Tobias Ferrenbach');
+  await page.keyboard.press('Escape');
+  await press(page.getByRole('dialog', { name: 'Discard changes' }), 'Discard');
+  await press(head(page), 'More');
+  await choose(page, 'Edit');
   await page.keyboard.type('Petra');
   await expect(page.getByRole('option')).toHaveText(['Petra Szolnay']);
   await page.getByRole('option').click();

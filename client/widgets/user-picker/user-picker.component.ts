@@ -14,6 +14,7 @@ import {
   type TemplateRef,
   untracked,
   viewChild,
+  type WritableSignal,
 } from '@angular/core';
 import { outputFromObservable, takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { bestFirst } from '@base/text/fuzzy-search';
@@ -225,10 +226,10 @@ export class UserPickerComponent implements OnInit {
       return;
     }
     if (this.isSelected(user)) {
-      this.selectedUsers.set(without(this.selectedUsers(), user));
+      this.choose(this.selectedUsers, without(this.selectedUsers(), user));
       this.listing.restart();
     } else if (!this.isFull()) {
-      this.selectedUsers.set([...this.selectedUsers(), user]);
+      this.choose(this.selectedUsers, [...this.selectedUsers(), user]);
       if (this.userPickerEndpoints() === UserPickerEndpoints.UserGroupWizard) this.listing.skip();
     }
     this.clearSearch();
@@ -237,18 +238,18 @@ export class UserPickerComponent implements OnInit {
 
   addGroup(group: UserGroup): void {
     if (this.isGroupSelected(group)) return this.removeGroup(group);
-    this.selectedGroups.set([...this.selectedGroups(), group]);
+    this.choose(this.selectedGroups, [...this.selectedGroups(), group]);
     this.panel.close();
     this.clearSearch();
   }
 
   removeGroup(group: UserGroup): void {
-    this.selectedGroups.set(without(this.selectedGroups(), group));
+    this.choose(this.selectedGroups, without(this.selectedGroups(), group));
     this.groups.putBack(group);
   }
 
   removeUser(user: User): void {
-    this.selectedUsers.set(without(this.selectedUsers(), user));
+    this.choose(this.selectedUsers, without(this.selectedUsers(), user));
     this.listing.putBack(user);
   }
 
@@ -331,6 +332,14 @@ export class UserPickerComponent implements OnInit {
       // Nobody is in a group that was deleted.
       if (this.filterIds.length < saved.length) this.listing.restart();
     });
+  }
+
+  /** A form around it asks before several choices are lost, as it does for typed text. One is quickly made again. */
+  private choose<T>(list: WritableSignal<T[]>, chosen: T[]): void {
+    const count = () => this.selectedUsers().length + this.selectedGroups().length;
+    const former = count();
+    list.set(chosen);
+    if (Math.max(former, count()) > 1) this.element.dispatchEvent(new Event('input', { bubbles: true }));
   }
 
   private notAmongChips<T extends Identified>(listed: readonly T[], chosen: readonly T[]): readonly T[] {
