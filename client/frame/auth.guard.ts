@@ -1,3 +1,4 @@
+import { Location } from '@angular/common';
 import { inject, Injectable, Injector } from '@angular/core';
 import { type CanActivateFn, type CanMatchFn, NavigationEnd, Router } from '@angular/router';
 import { AuthService } from '@api/auth/auth.service';
@@ -68,8 +69,10 @@ export const sessionGuard: CanMatchFn = () => {
   const router = inject(Router);
   const start = inject(DashboardStart);
   const hasSession = !!inject(TolvarinService).clientSecret;
+  // The router marks the pages it has opened: a step back from the login leads to one, not to a link.
+  const isLink = !(inject(Location).getState() as { navigationId?: number } | null)?.navigationId;
   // The server may have ended the session that a window starts with.
-  if (!hasSession || router.currentNavigation()?.id === 1) start.rememberLink();
+  if (hasSession ? router.currentNavigation()?.id === 1 : isLink) start.rememberLink();
   // There is nothing to end, and a server address that was just entered must stay.
   if (!hasSession) return router.parseUrl('/start/login');
   if (!router.navigated) start.prepare();

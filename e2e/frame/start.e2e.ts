@@ -128,8 +128,11 @@ test('signs out from the settings, and in again, in every window of the session'
   await logOut(page);
   for (const each of [page, other])
     await expect(each.getByRole('heading', { name: 'Welcome' })).toBeVisible();
+  // Neither a step back nor the other window leads the next user to a page of the last one.
+  await page.goBack();
   await signInWithForm(page, { ...demoAccounts[0], stays: true });
   await expect(other.getByRole('navigation', { name: 'Areas' })).toBeVisible();
+  for (const each of [page, other]) await expect(each).toHaveURL(`${server.url}/#/chats`);
 });
 
 test('a login page keeps its session also when another window has logged out beside it', async ({
