@@ -39,7 +39,9 @@ test('two people verify each other from the profile, and see the shield until th
   await expect(profile(page)).toContainText('Extension');
   await expectAccessible(page);
   await profile(page).getByRole('button', { name: 'Message' }).click();
+  await page.keyboard.type('Hello');
   await expect(page.locator('app-chat-head').getByRole('heading')).toHaveText('Ilse Okoro');
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toHaveText('Hello');
 
   const { users, keyPairs } = server.state;
   const [reader, asking_user] = [ilse, mara].map(({ email }) => users.find((user) => user.email === email)!);
