@@ -6,17 +6,20 @@ import { OnDoubleClickEnum } from '@core/session/ui-settings';
 import { RadioButtonComponent } from '@kit/controls/radio-button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { CardComponent } from '@kit/panels/card.component';
+import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { LoaderComponent } from '@kit/spinner/loader.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AccountSetting } from '../account-setting';
+import { OwnAccountService } from '../own-account.service';
 
 /** How names are shown, and how the chats behave. */
 @Component({
   selector: 'app-presentation-settings',
   imports: [
     CardComponent,
+    InfoBannerComponent,
     LoaderComponent,
     RadioButtonComponent,
     SettingNoticeComponent,
@@ -51,6 +54,7 @@ import { AccountSetting } from '../account-setting';
 export class PresentationSettingsComponent {
   protected readonly session = inject(TolvarinService);
   private readonly account = inject(AccountService);
+  protected readonly user = inject(OwnAccountService).user;
 
   protected readonly enterIsNewline = new AccountSetting('enterIsNewline', (isOn) =>
     this.account.toggleEnterIsNewline(isOn),
