@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import type { Page } from '@playwright/test';
+import { devices, type Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import { unixNow } from '../../server/kernel/clock';
 import { Client } from '../../server/testing';
@@ -67,6 +67,48 @@ test('presentation settings are kept only when accepted, and act in the chats wi
   await expect(lastFirst).toBeChecked();
   await expect(newLine).toBeChecked();
   await expect(page.getByRole('button', { name: 'Link previews are hidden' })).toBeVisible();
+});
+
+test.describe('on a phone', () => {
+  const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
+  test.use({ userAgent, viewport, hasTouch, isMobile });
+
+  test('what the organisation forbids is off and locked, whatever was chosen before', async ({
+    page,
+    server: { state },
+  }) => {
+    const locationOfMessage = async (text: string) => {
+      await go(page, 'chats');
+      await openChat(page, 'canteen');
+      await page.locator('app-chat-input').getByRole('textbox').fill(text);
+      await page.getByRole('button', { name: 'Send', exact: true }).tap();
+      await bubble(page, text).locator('[data-icon^=done]').waitFor();
+      return state.messages.all().at(-1)!.location;
+    };
+    const position = page.getByRole('checkbox', { name: 'Send location' });
+    const notice = page.getByText('Your organization manages this setting.');
+
+    await signIn(page);
+    await go(page, 'client-settings/privacy');
+    const located = page.waitForResponse('**/location/get');
+    await position.check();
+    await located;
+    expect(await locationOfMessage('Here I am')).not.toBeNull();
+
+    const company = state.companies.get(1)!;
+    const settings = { ...company.settings, device_gps: 'off', link_preview: false };
+    state.companies.update(company, { settings });
+    await page.reload();
+    await go(page, 'client-settings/privacy');
+    await expect(position).toBeDisabled();
+    await expect(position).not.toBeChecked();
+    await expect(notice).toBeVisible();
+    await expectAccessible(page);
+    await go(page, 'client-settings/presentation');
+    await expect(page.getByRole('button', { name: 'Link previews are hidden' })).toBeDisabled();
+    await expect(notice).toBeVisible();
+    expect(await locationOfMessage('Guess where')).toBeNull();
+  });
 });
 
 test('a removed device is signed out; a refused removal and a failed load are shown', async ({

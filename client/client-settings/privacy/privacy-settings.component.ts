@@ -6,8 +6,10 @@ import { selectCompanies } from '@core/store/companies';
 import { SetSendLocationAction } from '@core/store/send-location';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { CardComponent } from '@kit/panels/card.component';
+import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
+import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
@@ -18,7 +20,14 @@ import { ServerSetting } from '../server-setting';
 /** What others learn about the user. */
 @Component({
   selector: 'app-privacy-settings',
-  imports: [CardComponent, CheckboxComponent, SettingNoticeComponent, SettingsPageComponent, TranslatePipe],
+  imports: [
+    CardComponent,
+    CheckboxComponent,
+    InfoBannerComponent,
+    SettingNoticeComponent,
+    SettingsPageComponent,
+    TranslatePipe,
+  ],
   template: `
     <app-settings-page title="dashboard.settings.privacy.title" icon="visibilityOn">
       <app-card description="dashboard.settings.privacy.description">
@@ -36,9 +45,13 @@ import { ServerSetting } from '../server-setting';
           />
           <app-checkbox
             text="dashboard.settings.privacy.sendLocation"
-            [isSelected]="session.sendLocation"
+            [disabled]="!mayLocate()"
+            [isSelected]="mayLocate() && session.sendLocation"
             (isSelectedChange)="toggleLocationStatus(!!$event)"
           />
+          @if (!mayLocate()) {
+            <app-info-banner [text]="'dashboard.settings.managed' | translate" />
+          }
           @if (voipEnabled()) {
             <app-checkbox
               text="dashboard.settings.privacy.suppressCalls"
@@ -64,6 +77,7 @@ export class PrivacySettingsComponent {
   private readonly account = inject(AccountService);
   private readonly own = inject(OwnAccountService);
 
+  protected readonly mayLocate = inject(OutgoingMessageService).mayLocate;
   protected readonly result = signal<boolean | null>(null);
   private readonly companies = this.store.selectSignal(selectCompanies);
   protected readonly voipEnabled = computed(() =>
