@@ -213,6 +213,11 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   await page.getByRole('link', { name: 'Chats' }).click();
   await page.getByRole('link', { name: 'Mara Lindqvist' }).first().click();
   await expect(caption(page, 'c.bin')).toHaveText('Half a caption');
+  await dialog(page).locator('input[type=file]').setInputFiles(binary('e.bin', 1));
+  await dialog(page).getByRole('button', { name: 'e.bin', exact: true }).click();
+  await caption(page, 'e.bin').fill('and one of its own');
+  await dialog(page).getByRole('button', { name: 'Remove c.bin' }).click();
+  await expect(caption(page, 'e.bin').locator('p')).toHaveText(['Half a caption', 'and one of its own']);
   await page.getByRole('link', { name: 'Yusuf Adelmann' }).first().click();
   await expect(caption(page, 'd.bin')).toHaveText('');
   await expect(dialog(page).getByRole('listitem')).toHaveCount(1);

@@ -40,7 +40,7 @@ import { ParserService } from '../message-view/text/parser.service';
 import { StickerMenuComponent } from '../stickers/sticker-menu.component';
 import { DraftsService } from './drafts.service';
 import { EarlyTypingService } from './early-typing.service';
-import { TextFormat, readDocument } from './editor-document';
+import { TextFormat, joinContents, readDocument } from './editor-document';
 import { ComposerEmojiPanelComponent } from './emoji/composer-emoji-panel.component';
 import { EditorEmojiPickerComponent } from './emoji/editor-emoji-picker.component';
 import { transformToMarkdown } from './markdown-text';
@@ -87,6 +87,7 @@ export class ChatInputComponent {
   readonly onSend = output<Message>();
   readonly editorLoaded = output<void>();
   readonly addedFileFromClipboard = output<CloudFile[]>();
+  readonly joinContents = joinContents;
   protected readonly recorder = inject(ScreenRecorder, { optional: true });
   private readonly outgoingMessages = inject(OutgoingMessageService);
   protected readonly session = inject(TolvarinService);

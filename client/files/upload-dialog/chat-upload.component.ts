@@ -56,6 +56,8 @@ export interface CaptionEditor {
   editorContent: string;
   /** The markdown of a content. */
   getText(content: string): string;
+  /** Each on a line of its own. */
+  joinContents(contents: readonly string[]): string;
   isMarkdownStyled(text: string): Promise<boolean>;
   replyTarget(): Message['replyTo'];
   focusEnd(): void;
@@ -212,8 +214,10 @@ export class ChatUploadComponent implements OnInit {
     const remaining = this.addedFileMessages().filter((other) => other !== entry);
     const [first] = remaining;
     // The composer is emptied with the first message, so its text must not go with a file.
-    if (entry.holdsDraft && first && !this.textOf(first.caption))
-      Object.assign(first, { caption: entry.caption, holdsDraft: true });
+    if (entry.holdsDraft && first) {
+      const texts = [entry.caption, first.caption].filter((caption) => this.textOf(caption));
+      Object.assign(first, { caption: this.captionEditor().joinContents(texts), holdsDraft: true });
+    }
     this.addedFileMessages.set(remaining);
     releasePreview(entry);
     this.recording.drop(entry.file.nativeFileObject);
