@@ -217,7 +217,11 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   await dialog(page).getByRole('button', { name: 'e.bin', exact: true }).click();
   await caption(page, 'e.bin').fill('and one of its own');
   await dialog(page).getByRole('button', { name: 'Remove c.bin' }).click();
-  await expect(caption(page, 'e.bin').locator('p')).toHaveText(['Half a caption', 'and one of its own']);
+  const texts = ['Half a caption', 'and one of its own'];
+  await expect(caption(page, 'e.bin').locator('p')).toHaveText(texts);
+  await dialog(page).getByRole('button', { name: 'Remove e.bin' }).click();
+  await dialog(page).locator('input[type=file]').setInputFiles(binary('f.bin', 1));
+  await expect(caption(page, 'f.bin').locator('p')).toHaveText(texts);
   await page.getByRole('link', { name: 'Yusuf Adelmann' }).first().click();
   await expect(caption(page, 'd.bin')).toHaveText('');
   await expect(dialog(page).getByRole('listitem')).toHaveCount(1);

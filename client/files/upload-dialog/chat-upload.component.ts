@@ -122,6 +122,8 @@ export class ChatUploadComponent implements OnInit {
     return Math.max(0, bytes / 1024 - (this.quota()?.freeSize ?? Infinity));
   });
   private readonly addTile = viewChild.required<ElementRef<HTMLElement>>('addTile');
+  /** Of the only file, which was removed: the one that takes its place has it. */
+  private leftCaption = '';
   private isSending = false;
   private wasClosed = false;
 
@@ -166,13 +168,14 @@ export class ChatUploadComponent implements OnInit {
     const added = files
       .filter((file) => !isEmpty(file))
       .map((file, index) => {
-        const caption = !held.length && !index ? this.preEnteredMessage() : '';
+        const caption = !held.length && !index ? this.leftCaption || this.preEnteredMessage() : '';
         return {
           file: file instanceof CloudFile ? file : makeFileToSend(file),
           caption,
           holdsDraft: !!caption,
         };
       });
+    if (added.length) this.leftCaption = '';
     this.addedFileMessages.set([...held, ...added]);
     if (!this.selectedMsg() && added.length) this.selectMessage(added[0]);
 
@@ -218,6 +221,7 @@ export class ChatUploadComponent implements OnInit {
       const texts = [entry.caption, first.caption].filter((caption) => this.textOf(caption));
       Object.assign(first, { caption: this.captionEditor().joinContents(texts), holdsDraft: true });
     }
+    if (!first) this.leftCaption = entry.caption;
     this.addedFileMessages.set(remaining);
     releasePreview(entry);
     this.recording.drop(entry.file.nativeFileObject);
@@ -276,8 +280,8 @@ export class ChatUploadComponent implements OnInit {
   private writtenCaptions(): string[] {
     this.keepCaption();
     const known = ['', this.textOf(this.preEnteredMessage())];
-    return this.addedFileMessages()
-      .map(({ caption }) => this.textOf(caption))
+    return [...this.addedFileMessages().map(({ caption }) => caption), this.leftCaption]
+      .map((caption) => this.textOf(caption))
       .filter((text) => !known.includes(text));
   }
 
