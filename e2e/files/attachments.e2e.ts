@@ -220,13 +220,27 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   const texts = ['Half a caption', 'and one of its own'];
   await expect(caption(page, 'e.bin').locator('p')).toHaveText(texts);
   await dialog(page).getByRole('button', { name: 'Remove e.bin' }).click();
-  await dialog(page).locator('input[type=file]').setInputFiles(binary('f.bin', 1));
-  await expect(caption(page, 'f.bin').locator('p')).toHaveText(texts);
+  await carry(page.locator('app-chat'), ['dragenter'], [binary('f.bin', 1)]);
+  await carry(page.locator('app-chat'), ['dragleave'], []);
   await page.getByRole('link', { name: 'Yusuf Adelmann' }).first().click();
   await expect(caption(page, 'd.bin')).toHaveText('');
   await expect(dialog(page).getByRole('listitem')).toHaveCount(1);
+  expect(await page.evaluate(asksToStay)).toBe(true);
+  await page.getByRole('link', { name: 'Mara Lindqvist' }).first().click();
+  await dialog(page).locator('input[type=file]').setInputFiles(binary('f.bin', 1));
+  await expect(caption(page, 'f.bin').locator('p')).toHaveText(texts);
+
+  // A file has the caption of the one that it replaces, but no other has it when it is removed, too.
+  await page.getByRole('link', { name: 'Yusuf Adelmann' }).first().click();
+  await caption(page, 'd.bin').fill('Only for this one');
+  await dialog(page).getByRole('button', { name: 'Remove d.bin' }).click();
+  await dialog(page).locator('input[type=file]').setInputFiles(binary('g.bin', 1));
+  await expect(caption(page, 'g.bin')).toHaveText('Only for this one');
+  await dialog(page).locator('input[type=file]').setInputFiles(binary('h.bin', 1));
+  await dialog(page).getByRole('button', { name: 'Remove g.bin' }).click();
+  await expect(caption(page, 'h.bin')).toHaveText('');
   await send(page);
-  await expect(attachment(page, 'd.bin')).toBeVisible();
+  await expect(attachment(page, 'h.bin')).toBeVisible();
   await openChat(page, 'Tobias Ferrenbach');
   await openChat(page, 'Yusuf Adelmann');
   await expect(dialog(page)).toBeHidden();

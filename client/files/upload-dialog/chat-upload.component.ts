@@ -45,7 +45,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import dayjs from 'dayjs';
 import { DialogRecording } from './dialog-recording';
 import { EmptyFilesNoticeComponent } from './empty-files-notice.component';
-import type { AddedFileMessage } from './pending-uploads.service';
+import type { AddedFileMessage, FileCaption } from './pending-uploads.service';
 import { RecordingViewComponent } from './recording-view.component';
 import type { RecordingTarget } from './screen-recorder';
 
@@ -122,8 +122,7 @@ export class ChatUploadComponent implements OnInit {
     return Math.max(0, bytes / 1024 - (this.quota()?.freeSize ?? Infinity));
   });
   private readonly addTile = viewChild.required<ElementRef<HTMLElement>>('addTile');
-  /** Of the only file, which was removed: the one that takes its place has it. */
-  private leftCaption = '';
+  private leftCaption: FileCaption | null = null;
   private isSending = false;
   private wasClosed = false;
 
@@ -147,16 +146,23 @@ export class ChatUploadComponent implements OnInit {
     });
     this.lifetime.onDestroy(() => {
       // Whoever looks into another chat finds everything again when they come back.
-      this.keepCaption();
       const entries = this.addedFileMessages();
-      if (!this.recording.keep(entries, this.wasClosed || this.isSending)) entries.forEach(releasePreview);
+      const leftCaption = this.writtenCaptions().length ? this.leftCaption : null;
+      if (!this.recording.keep({ entries, leftCaption }, this.wasClosed || this.isSending))
+        entries.forEach(releasePreview);
     });
     if (this.shell)
       this.lifetime.onDestroy(this.shell.onScreenshotTaken((data) => this.onTookScreenshot(data)));
   }
 
   ngOnInit(): void {
-    this.addedFileMessages.set(this.recording.open(this.chat(), this.recordingTarget()));
+    const { entries, leftCaption } = this.recording.open(this.chat(), this.recordingTarget());
+    this.addedFileMessages.set(entries);
+    this.leftCaption = leftCaption;
+  }
+
+  isUntouched(): boolean {
+    return !this.addedFileMessages().length && !this.writtenCaptions().length;
   }
 
   /** The limit is tested once for a batch, so that nobody has to find out which of their files were left out. */
@@ -167,15 +173,12 @@ export class ChatUploadComponent implements OnInit {
       (file instanceof CloudFile ? file.nativeFileObject : file)?.size === 0;
     const added = files
       .filter((file) => !isEmpty(file))
-      .map((file, index) => {
-        const caption = !held.length && !index ? this.leftCaption || this.preEnteredMessage() : '';
-        return {
-          file: file instanceof CloudFile ? file : makeFileToSend(file),
-          caption,
-          holdsDraft: !!caption,
-        };
-      });
-    if (added.length) this.leftCaption = '';
+      .map((file) => ({ file: file instanceof CloudFile ? file : makeFileToSend(file), caption: '' }));
+    if (added.length && !held.length) {
+      const caption = this.preEnteredMessage();
+      Object.assign(added[0], this.leftCaption ?? { caption, holdsDraft: !!caption });
+      this.leftCaption = null;
+    }
     this.addedFileMessages.set([...held, ...added]);
     if (!this.selectedMsg() && added.length) this.selectMessage(added[0]);
 
@@ -221,7 +224,7 @@ export class ChatUploadComponent implements OnInit {
       const texts = [entry.caption, first.caption].filter((caption) => this.textOf(caption));
       Object.assign(first, { caption: this.captionEditor().joinContents(texts), holdsDraft: true });
     }
-    if (!first) this.leftCaption = entry.caption;
+    if (!first) this.leftCaption = { caption: entry.caption, holdsDraft: entry.holdsDraft };
     this.addedFileMessages.set(remaining);
     releasePreview(entry);
     this.recording.drop(entry.file.nativeFileObject);
@@ -280,8 +283,8 @@ export class ChatUploadComponent implements OnInit {
   private writtenCaptions(): string[] {
     this.keepCaption();
     const known = ['', this.textOf(this.preEnteredMessage())];
-    return [...this.addedFileMessages().map(({ caption }) => caption), this.leftCaption]
-      .map((caption) => this.textOf(caption))
+    return [...this.addedFileMessages(), this.leftCaption]
+      .map((one) => this.textOf(one?.caption ?? ''))
       .filter((text) => !known.includes(text));
   }
 

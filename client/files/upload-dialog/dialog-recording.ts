@@ -3,7 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import type { Chat } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
-import { type AddedFileMessage, PendingUploadsService } from './pending-uploads.service';
+import { type AddedFileMessage, type LeftDialog, PendingUploadsService } from './pending-uploads.service';
 import { type RecordingTarget, ScreenRecorder, targetKey } from './screen-recorder';
 
 /** The screen recordings of one upload dialog. Made in an injection context. */
@@ -36,8 +36,8 @@ export class DialogRecording {
     });
   }
 
-  /** Returns the entries that the dialog held when it was left or minimised. */
-  open(chat: Chat | null, otherTarget: RecordingTarget | null): readonly AddedFileMessage[] {
+  /** Returns what the dialog held when it was left or minimised. */
+  open(chat: Chat | null, otherTarget: RecordingTarget | null): LeftDialog {
     this.target.set(chat ? this.targetOf(chat) : otherTarget);
     return this.pending.takeLeft(this.key());
   }
@@ -52,11 +52,11 @@ export class DialogRecording {
     if (missing.length) this.add(missing);
   }
 
-  /** False when the entries end with the dialog. While a recording runs, its own window leads back to them. */
-  keep(entries: readonly AddedFileMessage[], wasClosed: boolean): boolean {
+  /** False when all ends with the dialog. While a recording runs, its own window leads back to it. */
+  keep(dialog: LeftDialog, wasClosed: boolean): boolean {
     const isRecording = !!this.stream();
     if (wasClosed && !isRecording) return false;
-    this.pending.keep(this.key(), entries, !isRecording);
+    this.pending.keep(this.key(), dialog, !isRecording);
     return true;
   }
 

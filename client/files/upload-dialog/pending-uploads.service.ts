@@ -3,26 +3,39 @@ import { askToStay } from '@base/leave-page';
 import { type ChatReference, chatKey } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 
-export interface AddedFileMessage {
-  readonly file: CloudFile;
+export interface FileCaption {
   /** As the caption editor's content. That of the selected entry is in the editor. */
   caption: string;
-  /** Its caption began as the text of the host's composer. */
+  /** It began as the text of the host's composer. */
   holdsDraft?: boolean;
+}
+
+export interface AddedFileMessage extends FileCaption {
+  readonly file: CloudFile;
+}
+
+export interface LeftDialog {
+  readonly entries: readonly AddedFileMessage[];
+  /** Of the only file, which was removed: the one that takes its place has it. */
+  readonly leftCaption: FileCaption | null;
 }
 
 /** What waits for the next upload dialog of a chat or broadcast list, and of no other. */
 @Injectable({ providedIn: 'root' })
 export class PendingUploadsService {
   private readonly waiting = new Map<string, File[]>();
-  /** The entries of dialogs that went away before they were sent or dropped, by `targetKey`. */
-  private readonly left = new Map<string, readonly AddedFileMessage[]>();
+  /** What was in dialogs that went away before it was sent or dropped, by `targetKey`. */
+  private readonly left = new Map<string, LeftDialog>();
   /** Those whose dialog opens by itself with its chat. */
   private readonly reopening = new Set<string>();
 
   constructor() {
     addEventListener('beforeunload', (event) => {
-      if ([...this.left.values()].flat().some(({ caption }) => caption)) askToStay(event);
+      const captions = [...this.left.values()].flatMap(({ entries, leftCaption }) => [
+        ...entries,
+        leftCaption,
+      ]);
+      if (captions.some((one) => one?.caption)) askToStay(event);
     });
   }
 
@@ -37,19 +50,19 @@ export class PendingUploadsService {
     return files;
   }
 
-  keep(key: string, entries: readonly AddedFileMessage[], reopens: boolean): void {
-    this.left.set(key, entries);
-    if (reopens && entries.length) this.reopening.add(key);
+  keep(key: string, dialog: LeftDialog, reopens: boolean): void {
+    this.left.set(key, dialog);
+    if (reopens && (dialog.entries.length || dialog.leftCaption)) this.reopening.add(key);
   }
 
   reopens(key: string): boolean {
     return this.reopening.has(key);
   }
 
-  takeLeft(key: string): readonly AddedFileMessage[] {
-    const entries = this.left.get(key) ?? [];
+  takeLeft(key: string): LeftDialog {
+    const dialog = this.left.get(key) ?? { entries: [], leftCaption: null };
     this.left.delete(key);
     this.reopening.delete(key);
-    return entries;
+    return dialog;
   }
 }

@@ -47,6 +47,12 @@ it('draws each window in a place of its own, and leaves the others as they are w
   (both[1] as HTMLElement).style.left = '5000px';
   window.dispatchEvent(new Event('resize'));
   expect(both[1].getBoundingClientRect().right).toBeLessThanOrEqual(innerWidth);
+  // As when a caller turns their phone.
+  finger('pointerdown', 0);
+  finger('pointermove', innerHeight);
+  finger('pointerup', 0);
+  (both[0] as HTMLElement).style.height = `${both[0].clientHeight + 60}px`;
+  await expect.poll(() => both[0].getBoundingClientRect().bottom).toBeLessThanOrEqual(innerHeight);
   windows.closeWindow(call);
   expect((await drawn()).map((element) => both.indexOf(element))).toEqual([1]);
 });

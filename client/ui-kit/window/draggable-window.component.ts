@@ -60,11 +60,18 @@ export class DraggableWindowComponent implements OnDestroy {
   private readonly returnFocus = rememberFocus(this.document);
   private endOwnDrag?: () => void;
 
+  /** Its content may grow, as a call does when the other person turns their phone. */
+  private readonly sizes = new ResizeObserver(() => this.stayInside());
+
   constructor() {
-    afterNextRender(() => this.takeFreePlace());
+    afterNextRender(() => {
+      this.takeFreePlace();
+      this.sizes.observe(this.element);
+    });
   }
 
   ngOnDestroy(): void {
+    this.sizes.disconnect();
     this.endOwnDrag?.();
     this.returnFocus(this.element);
   }
@@ -101,7 +108,7 @@ export class DraggableWindowComponent implements OnDestroy {
     this.moveBy(direction[0] * KEY_STEP, direction[1] * KEY_STEP);
   }
 
-  /** What was moved no longer follows the edge of a page that becomes smaller. */
+  /** What was moved no longer follows the edges of the page. */
   protected stayInside(): void {
     if (this.element.style.left) this.moveBy(0, 0);
   }

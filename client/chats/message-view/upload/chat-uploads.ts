@@ -45,7 +45,7 @@ export class ChatUploads {
   /** The dialog is made anew for each, so that nothing picked for one chat goes to another. */
   readonly place = computed(() => `${chatKey(this.host.chat())} ${!!this.host.composer()}`);
   /** Set by the dialog. */
-  hasEntries: () => boolean = () => false;
+  isUntouched: () => boolean = () => true;
   private dragCounter = 0;
 
   constructor(readonly host: UploadHost) {
@@ -80,7 +80,7 @@ export class ChatUploads {
   closeChatUpload(): void {
     this.insertedFiles.set([]);
     this.isUploadModalVisible.set(false);
-    this.hasEntries = () => false;
+    this.isUntouched = () => true;
   }
 
   onDropzoneEmit(message: Message): void {
@@ -101,7 +101,7 @@ export class ChatUploads {
     const isOutside = relatedTarget instanceof Node && !(currentTarget as Node).contains(relatedTarget);
     if (--this.dragCounter > 0 && !isOutside) return;
     this.endDrag();
-    if (!this.hasEntries()) this.closeChatUpload();
+    if (this.isUntouched()) this.closeChatUpload();
   }
 
   /** The dialog takes what is dropped on it. A quick drop comes before the dialog does. */

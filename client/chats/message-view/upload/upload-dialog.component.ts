@@ -51,7 +51,7 @@ export class UploadDialogComponent {
   private readonly dialog = viewChild.required(ChatUploadComponent);
 
   constructor() {
-    effect(() => (this.uploads().hasEntries = () => this.dialog().addedFileMessages().length > 0));
+    effect(() => (this.uploads().isUntouched = () => this.dialog().isUntouched()));
     // The composer can take the focus only once it is no longer inert.
     inject(DestroyRef).onDestroy(() => {
       const { composer } = this.uploads().host;
