@@ -24,6 +24,7 @@ test('a screen recording outlives its dialog, and is offered in its own chat onl
   await watchTracks(page);
   await signIn(page);
   await openChat(page, 'Mara Lindqvist');
+  const composer = page.getByRole('textbox', { name: 'Write to' });
   await button(page, 'Attachment').click();
   const note = { name: 'note.txt', mimeType: 'text/plain', buffer: Buffer.from('a') };
   await dialog(page).locator('input[type=file]').setInputFiles(note);
@@ -33,6 +34,7 @@ test('a screen recording outlives its dialog, and is offered in its own chat onl
   await expectAccessible(page);
   await button(page, 'minimize view').click();
   await expect(page.locator('app-draggable-window video')).toBeVisible();
+  await composer.fill('Which of them?');
   await openChat(page, 'Petra Szolnay');
   await button(page, 'Screen recording').click();
   await expect(page.locator('app-draggable-window')).toHaveCount(0);
@@ -42,6 +44,10 @@ test('a screen recording outlives its dialog, and is offered in its own chat onl
 
   await record(page);
   await button(page, 'Save recording').click();
+  await expect(entries(page)).toHaveCount(2);
+  await page.getByRole('textbox', { name: 'Description for note.txt' }).fill('');
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog', { name: 'Discard changes' }).getByRole('button', { name: 'Cancel' }).click();
   await expect(entries(page)).toHaveCount(2);
 
   // The user ends this one through the browser's own bar, in another chat.
@@ -53,14 +59,15 @@ test('a screen recording outlives its dialog, and is offered in its own chat onl
   await button(page, 'Attachment').click();
   await expect(button(page, 'Record Screen')).toBeVisible();
   await expect(entries(page)).toHaveCount(0);
-  await openChat(page, 'Mara Lindqvist');
-  await button(page, 'Attachment').click();
+  await button(page, 'Screen recording').click();
   await expect(entries(page)).toHaveCount(3);
+  await expect(button(page, 'Screen recording')).toHaveCount(0);
 
   await dialog(page).getByRole('button', { name: 'Send', exact: true }).click();
   await expect(
     page.locator('app-chat-message').getByRole('button', { name: 'Tolvarin Screen capture' }),
   ).toHaveCount(2);
+  await expect(composer).toHaveText('Which of them?');
   await button(page, 'Attachment').click();
   await expect(button(page, 'Record Screen')).toBeVisible();
   await expect(entries(page)).toHaveCount(0);

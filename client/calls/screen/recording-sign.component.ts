@@ -3,18 +3,18 @@ import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { minutesAndSeconds } from '../elapsed-time';
 import { ScreenCapturerService } from './screen-capturer.service';
 
-/** Says in the icon column that the screen is being recorded, and leads back to the recording's dialog. */
+/** Says in the icon column that the screen is being recorded, or was, and leads back to the recording's dialog. */
 @Component({
   selector: 'app-recording-sign',
   imports: [IconButtonComponent],
   template: `
-    @if (capturer.currentCapture(); as capture) {
+    @if (target(); as target) {
       <div>
         <app-icon-button
           hoverText="dashboard.navigation.titles.screenRecording"
           balloonPosition="left"
           icon="stopCircle"
-          (clicked)="capture.chat?.openUploadDialog()"
+          (clicked)="target.openUploadDialog()"
         />
         <span role="timer" dir="ltr">{{ duration() }}</span>
       </div>
@@ -38,5 +38,8 @@ import { ScreenCapturerService } from './screen-capturer.service';
 export class RecordingSignComponent {
   protected readonly capturer = inject(ScreenCapturerService);
 
+  protected readonly target = computed(
+    () => this.capturer.currentCapture()?.chat ?? this.capturer.waitingFor(),
+  );
   protected readonly duration = computed(() => minutesAndSeconds(this.capturer.durationInSec()));
 }

@@ -1,4 +1,5 @@
 import { inject, Injectable, signal } from '@angular/core';
+import { askToStay } from '@base/leave-page';
 import type { CaptureSource, CaptureSources } from '@base/shell-bridge';
 import { type ComponentLog, LOG } from '@core/logging/log';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
@@ -24,6 +25,8 @@ export class ScreenCapturerService implements ScreenRecorder {
   private readonly shell = inject(ShellBridgeService).shellBridge;
 
   readonly currentCapture = signal<ScreenCapture | null>(null);
+  /** Whose recording has ended, as by the browser's own bar, until a dialog offers it. */
+  readonly waitingFor = signal<RecordingTarget | null>(null);
   readonly durationInSec = signal(0);
   readonly isShownInDialog = signal(false);
   readonly recordings = new Map<string, File[]>();
@@ -31,6 +34,12 @@ export class ScreenCapturerService implements ScreenRecorder {
   readonly askUserToChooseScreen$ = new Subject<CaptureSources>();
   /** The id of the chosen source, or null. */
   readonly screenChosen$ = new Subject<string | null>();
+
+  constructor() {
+    addEventListener('beforeunload', (event) => {
+      if (this.currentCapture()?.chat || [...this.recordings.values()].flat().length) askToStay(event);
+    });
+  }
 
   /** Null when the user closed the client's own chooser. Fails when the platform or its picker refuses. */
   async getDisplayMedia(): Promise<MediaStream | null> {
@@ -78,6 +87,10 @@ export class ScreenCapturerService implements ScreenRecorder {
     this.isShownInDialog.set(isShown);
   }
 
+  setFound(key: string): void {
+    if (targetKey(this.waitingFor()) === key) this.waitingFor.set(null);
+  }
+
   @LOG('ScreenCapturerService')
   async getLog(): Promise<ComponentLog> {
     const recordings = [...this.recordings].map(([key, files]) => [key, files.length]);
@@ -114,7 +127,8 @@ export class ScreenCapturerService implements ScreenRecorder {
     const name = `Tolvarin Screen capture - ${new Date().toString()}.webm`;
     const file = new File(slices, name, { type: VIDEO_TYPE });
     const key = targetKey(chat);
-    this.recordings.set(key, [...(this.recordings.get(key) ?? []), file]);
+    if (file.size) this.recordings.set(key, [...(this.recordings.get(key) ?? []), file]);
+    this.waitingFor.set(chat);
     this.videoReady$.next({ key, file });
   }
 

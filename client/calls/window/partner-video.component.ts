@@ -27,9 +27,11 @@ const DARKEST = 4;
       id="remote-video"
       autoplay
       playsinline
+      [class.upright]="isUpright()"
       [muted]="true"
       [srcObject]="stream()"
       [attr.aria-label]="partner().name"
+      (resize)="isUpright.set(video.videoHeight > video.videoWidth)"
     ></video>
     @if (isCameraOff()) {
       <div><app-profile-image [user]="partner()" [sizePx]="avatarPx()" /></div>
@@ -49,6 +51,19 @@ const DARKEST = 4;
       object-fit: cover;
     }
 
+    /* Between a phone and a desktop, filling the window would leave a part of the face. */
+    @media (orientation: landscape) {
+      video.upright {
+        object-fit: contain;
+      }
+    }
+
+    @media (orientation: portrait) {
+      video:not(.upright) {
+        object-fit: contain;
+      }
+    }
+
     div {
       position: absolute;
       inset: 0;
@@ -66,6 +81,7 @@ export class PartnerVideoComponent {
 
   private readonly video = viewChild.required<ElementRef<HTMLVideoElement>>('video');
   protected readonly isCameraOff = signal(false);
+  protected readonly isUpright = signal(false);
   private readonly sample = new OffscreenCanvas(SAMPLE_PX, SAMPLE_PX).getContext('2d', {
     willReadFrequently: true,
   })!;

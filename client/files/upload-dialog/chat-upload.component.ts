@@ -157,8 +157,19 @@ export class ChatUploadComponent implements OnInit {
 
   ngOnInit(): void {
     const { entries, leftCaption } = this.recording.open(this.chat(), this.recordingTarget());
+    const draft = this.preEnteredMessage();
+    // Meanwhile, the text may have been changed in the composer, or sent. What nobody made a caption of follows it.
+    for (const one of entries)
+      if (one.draft && this.textOf(one.caption) === this.textOf(one.draft))
+        Object.assign(one, { caption: draft, draft });
     this.addedFileMessages.set(entries);
     this.leftCaption = leftCaption;
+  }
+
+  /** False when the composer holds a text that was written after its files were added, and stays there. */
+  tookDraft(): boolean {
+    const draft = this.preEnteredMessage();
+    return !draft || this.addedFileMessages().some((entry) => entry.draft === draft);
   }
 
   isUntouched(): boolean {
@@ -175,8 +186,8 @@ export class ChatUploadComponent implements OnInit {
       .filter((file) => !isEmpty(file))
       .map((file) => ({ file: file instanceof CloudFile ? file : makeFileToSend(file), caption: '' }));
     if (added.length && !held.length) {
-      const caption = this.preEnteredMessage();
-      Object.assign(added[0], this.leftCaption ?? { caption, holdsDraft: !!caption });
+      const draft = this.preEnteredMessage();
+      Object.assign(added[0], this.leftCaption ?? { caption: draft, draft });
       this.leftCaption = null;
     }
     this.addedFileMessages.set([...held, ...added]);
@@ -194,7 +205,9 @@ export class ChatUploadComponent implements OnInit {
   }
 
   protected async leave(): Promise<void> {
-    if (!this.writtenCaptions().length || (await this.dialogs.confirm(LOSES_TEXT))) this.close();
+    const losesWork =
+      !this.recording.stream() && (this.writtenCaptions().length || this.recording.hasFinished());
+    if (!losesWork || (await this.dialogs.confirm(LOSES_TEXT))) this.close();
   }
 
   protected onUnload(event: BeforeUnloadEvent): void {
@@ -220,11 +233,11 @@ export class ChatUploadComponent implements OnInit {
     const remaining = this.addedFileMessages().filter((other) => other !== entry);
     const [first] = remaining;
     // The composer is emptied with the first message, so its text must not go with a file.
-    if (entry.holdsDraft && first) {
+    if (entry.draft && first) {
       const texts = [entry.caption, first.caption].filter((caption) => this.textOf(caption));
-      Object.assign(first, { caption: this.captionEditor().joinContents(texts), holdsDraft: true });
+      Object.assign(first, { caption: this.captionEditor().joinContents(texts), draft: entry.draft });
     }
-    if (!first) this.leftCaption = { caption: entry.caption, holdsDraft: entry.holdsDraft };
+    if (!first) this.leftCaption = { caption: entry.caption, draft: entry.draft };
     this.addedFileMessages.set(remaining);
     releasePreview(entry);
     this.recording.drop(entry.file.nativeFileObject);

@@ -32,18 +32,26 @@ export class DialogRecording {
       onCleanup(() => this.recorder.setShownInDialog(false));
     });
     this.recorder.videoReady$.pipe(takeUntilDestroyed()).subscribe(({ key, file }) => {
-      if (key === this.key()) add([file]);
+      if (key !== this.key()) return;
+      this.recorder.setFound(key);
+      add([file]);
     });
   }
 
   /** Returns what the dialog held when it was left or minimised. */
   open(chat: Chat | null, otherTarget: RecordingTarget | null): LeftDialog {
     this.target.set(chat ? this.targetOf(chat) : otherTarget);
+    this.recorder.setFound(this.key());
     return this.pending.takeLeft(this.key());
   }
 
   start(): void {
     void this.recorder.startRecording(this.target());
+  }
+
+  /** Unlike a file, a recording cannot be chosen again. */
+  hasFinished(): boolean {
+    return !!this.finished.length;
   }
 
   /** Adds the recordings that ended while no dialog was open. */

@@ -6,8 +6,8 @@ import type { CloudFile } from '@core/models/files/cloud-file';
 export interface FileCaption {
   /** As the caption editor's content. That of the selected entry is in the editor. */
   caption: string;
-  /** It began as the text of the host's composer. */
-  holdsDraft?: boolean;
+  /** The content of the host's composer that it began as. */
+  draft?: string;
 }
 
 export interface AddedFileMessage extends FileCaption {

@@ -25,4 +25,6 @@ export abstract class ScreenRecorder {
   abstract cancelRecording(): void;
   /** Says whether a dialog shows the running recording; otherwise a floating window does. */
   abstract setShownInDialog(isShown: boolean): void;
+  /** The dialog of this target offers what was recorded. */
+  abstract setFound(key: string): void;
 }

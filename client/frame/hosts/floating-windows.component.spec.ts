@@ -35,10 +35,14 @@ it('draws each window in a place of its own, and leaves the others as they are w
   (both[1] as HTMLElement).focus();
   await userEvent.keyboard('{ArrowDown}');
   expect(both[1].getBoundingClientRect().top).toBeGreaterThan(second.top);
-  const finger = (type: string, clientY: number) =>
+  const finger = (type: string, clientY: number, button = 0) =>
     both[0].dispatchEvent(
-      new PointerEvent(type, { pointerType: 'touch', isPrimary: true, clientY, bubbles: true }),
+      new PointerEvent(type, { pointerType: 'touch', isPrimary: true, clientY, button, bubbles: true }),
     );
+  const rightButton = 2;
+  finger('pointerdown', 50, rightButton);
+  finger('pointermove', 70);
+  expect(both[0].getBoundingClientRect().top).toBe(first.top);
   finger('pointerdown', 50);
   finger('pointermove', 70);
   finger('pointercancel', 70);
@@ -51,6 +55,9 @@ it('draws each window in a place of its own, and leaves the others as they are w
   finger('pointerdown', 0);
   finger('pointermove', innerHeight);
   finger('pointerup', 0);
+  (both[1] as HTMLElement).style.inset = (both[0] as HTMLElement).style.inset;
+  const { left, top } = both[0].getBoundingClientRect();
+  expect(both[0].contains(document.elementFromPoint(left + 20, top + 20))).toBe(true);
   (both[0] as HTMLElement).style.height = `${both[0].clientHeight + 60}px`;
   await expect.poll(() => both[0].getBoundingClientRect().bottom).toBeLessThanOrEqual(innerHeight);
   windows.closeWindow(call);

@@ -25,6 +25,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   styles: `
     :host {
       position: absolute;
+      z-index: var(--layer-floating);
       inset: 0;
       overflow: hidden;
       pointer-events: none;

@@ -16,6 +16,7 @@ import { rememberFocus } from '../overlay/focus-return';
 
 /** Ends the drag that is under way; there is one at a time. */
 let endDrag: (() => void) | undefined;
+let raised = 0;
 
 const GAP = 8;
 const KEY_STEP = 40;
@@ -41,7 +42,8 @@ const KEYS: Readonly<Record<string, readonly [number, number]>> = {
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
     tabindex: '0',
-    '(pointerdown)': 'startDrag($event)',
+    '(pointerdown)': 'raise(); startDrag($event)',
+    '(focusin)': 'raise()',
     // The press selects no text and moves no focus.
     '(mousedown)': '$event.preventDefault()',
     '(keydown)': 'moveByKey($event)',
@@ -66,6 +68,7 @@ export class DraggableWindowComponent implements OnDestroy {
   constructor() {
     afterNextRender(() => {
       this.takeFreePlace();
+      this.raise();
       this.sizes.observe(this.element);
     });
   }
@@ -81,9 +84,14 @@ export class DraggableWindowComponent implements OnDestroy {
     this.onMaximize.emit();
   }
 
+  /** Above the others, within the layer that its host gives to all. */
+  protected raise(): void {
+    this.element.style.zIndex = String(++raised);
+  }
+
   /** By mouse, pen or one finger. */
   protected startDrag(press: PointerEvent): void {
-    if (!press.isPrimary) return;
+    if (!press.isPrimary || press.button) return;
     endDrag?.();
     let { clientX, clientY } = press;
     const follow = new AbortController();

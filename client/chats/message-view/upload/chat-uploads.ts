@@ -83,9 +83,9 @@ export class ChatUploads {
     this.isUntouched = () => true;
   }
 
-  onDropzoneEmit(message: Message): void {
+  onDropzoneEmit(message: Message, tookDraft: boolean): void {
     this.host.send(message);
-    this.host.composer()?.resetInputs();
+    if (tookDraft) this.host.composer()?.resetInputs();
   }
 
   processOpenUploadModal({ dataTransfer }: DragEvent): void {
