@@ -215,7 +215,8 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   await expect(caption(page, 'c.bin')).toHaveText('Half a caption');
   await dialog(page).locator('input[type=file]').setInputFiles(binary('e.bin', 1));
   await dialog(page).getByRole('button', { name: 'e.bin', exact: true }).click();
-  await caption(page, 'e.bin').fill('and one of its own');
+  await expect(caption(page, 'e.bin')).toBeFocused();
+  await page.keyboard.type('and one of its own');
   await dialog(page).getByRole('button', { name: 'Remove c.bin' }).click();
   const texts = ['Half a caption', 'and one of its own'];
   await expect(caption(page, 'e.bin').locator('p')).toHaveText(texts);
@@ -233,6 +234,10 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   // A file has the caption of the one that it replaces, but no other has it when it is removed, too.
   await page.getByRole('link', { name: 'Yusuf Adelmann' }).first().click();
   await caption(page, 'd.bin').fill('Only for this one');
+  const emoji = dialog(page).getByRole('button', { name: /^Emojis/ });
+  await emoji.click();
+  await caption(page, 'd.bin').press('Escape');
+  await expect(emoji).toHaveAttribute('aria-pressed', 'false');
   await dialog(page).getByRole('button', { name: 'Remove d.bin' }).click();
   await dialog(page).locator('input[type=file]').setInputFiles(binary('g.bin', 1));
   await expect(caption(page, 'g.bin')).toHaveText('Only for this one');

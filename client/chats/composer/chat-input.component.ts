@@ -69,6 +69,7 @@ const PRESSED_MS = 100;
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: {
     '(document:paste)': 'addPastedFiles($event)',
+    '(keydown.escape)': 'closeEmojiPicker($event)',
     '(keydown.control.alt.space)': 'toggleEmojiPicker($event)',
     '(keydown.meta.alt.code.space)': 'toggleEmojiPicker($event)',
   },
@@ -252,6 +253,13 @@ export class ChatInputComponent {
     this.inlineEditor = !this.inlineEditor;
     this.isInline.set(this.inlineEditor);
     this.focus();
+  }
+
+  /** Escape is for the topmost of what is open. */
+  protected closeEmojiPicker(press: Event): void {
+    if (!this.showEmojiPicker()) return;
+    press.stopPropagation();
+    this.toggleEmojiPicker();
   }
 
   protected toggleEmojiPicker(shortcut?: Event): void {

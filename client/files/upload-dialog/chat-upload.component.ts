@@ -166,10 +166,8 @@ export class ChatUploadComponent implements OnInit {
     this.leftCaption = leftCaption;
   }
 
-  /** False when the composer holds a text that was written after its files were added, and stays there. */
-  tookDraft(): boolean {
-    const draft = this.preEnteredMessage();
-    return !draft || this.addedFileMessages().some((entry) => entry.draft === draft);
+  takenDraft(): string {
+    return this.addedFileMessages().find(({ draft }) => draft)?.draft ?? '';
   }
 
   isUntouched(): boolean {
@@ -233,7 +231,8 @@ export class ChatUploadComponent implements OnInit {
     const remaining = this.addedFileMessages().filter((other) => other !== entry);
     const [first] = remaining;
     // The composer is emptied with the first message, so its text must not go with a file.
-    if (entry.draft && first) {
+    const movesOn = !!entry.draft && !!first;
+    if (movesOn) {
       const texts = [entry.caption, first.caption].filter((caption) => this.textOf(caption));
       Object.assign(first, { caption: this.captionEditor().joinContents(texts), draft: entry.draft });
     }
@@ -242,7 +241,7 @@ export class ChatUploadComponent implements OnInit {
     releasePreview(entry);
     this.recording.drop(entry.file.nativeFileObject);
     this.selectedMsg.set(null);
-    if (first) this.selectMessage(selected && selected !== entry ? selected : first);
+    if (first) this.selectMessage(movesOn || !selected || selected === entry ? first : selected);
     this.focus();
   }
 
@@ -310,7 +309,7 @@ export class ChatUploadComponent implements OnInit {
     if (selected) selected.caption = this.captionEditor().editorContent;
   }
 
-  private focus(): void {
+  protected focus(): void {
     if (this.lifetime.destroyed) return;
     afterNextRender(
       () => (this.selectedMsg() ? this.captionEditor().focusEnd() : this.addTile().nativeElement.focus()),

@@ -64,12 +64,15 @@ export class ChatUploads {
   open(files: readonly (File | CloudFile)[] = []): void {
     if (!this.host.composer()) return;
     // The composer may still show the draft of the former chat.
-    if (!this.isUploadModalVisible())
-      this.preEnteredMessage.set(this.drafts.getStoredMessage(this.host.chat()));
+    if (!this.dialog()) this.takeDraft();
     this.insertedFiles.update((earlier) => [...earlier, ...files]);
     this.isUploadModalVisible.set(true);
     import('./upload-dialog.component').then(
-      ({ UploadDialogComponent }) => this.component.set(UploadDialogComponent),
+      ({ UploadDialogComponent }) => {
+        // Until the dialog covers it, the user may go on writing.
+        if (!this.dialog()) this.takeDraft();
+        this.component.set(UploadDialogComponent);
+      },
       (error: unknown) => {
         this.closeChatUpload();
         tellMissingCode(error);
@@ -83,9 +86,11 @@ export class ChatUploads {
     this.isUntouched = () => true;
   }
 
-  onDropzoneEmit(message: Message, tookDraft: boolean): void {
+  onDropzoneEmit(message: Message, takenDraft: string): void {
     this.host.send(message);
-    if (tookDraft) this.host.composer()?.resetInputs();
+    const composer = this.host.composer();
+    // What was written there since then, also in another window, stays.
+    if (composer?.editorContent === takenDraft) composer.resetInputs();
   }
 
   processOpenUploadModal({ dataTransfer }: DragEvent): void {
@@ -112,6 +117,10 @@ export class ChatUploads {
     const chat = this.host.chat();
     const { files } = await readDroppedFiles(dataTransfer);
     if (chat.is(this.host.chat())) this.open(files);
+  }
+
+  private takeDraft(): void {
+    this.preEnteredMessage.set(this.drafts.getStoredMessage(this.host.chat()));
   }
 
   private endDrag(): void {

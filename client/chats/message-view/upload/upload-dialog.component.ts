@@ -23,7 +23,7 @@ import type { ChatUploads } from './chat-uploads';
       [captionEditor]="caption"
       [preEnteredMessage]="state.preEnteredMessage()"
       [(insertedFiles)]="state.insertedFiles"
-      (onSend)="state.onDropzoneEmit($event, dialog.tookDraft())"
+      (onSend)="state.onDropzoneEmit($event, dialog.takenDraft())"
       (onClose)="state.closeChatUpload()"
     >
       <app-chat-input
