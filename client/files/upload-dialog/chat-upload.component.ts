@@ -122,6 +122,7 @@ export class ChatUploadComponent implements OnInit {
     return Math.max(0, bytes / 1024 - (this.quota()?.freeSize ?? Infinity));
   });
   private readonly addTile = viewChild.required<ElementRef<HTMLElement>>('addTile');
+  private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');
   private leftCaption: FileCaption | null = null;
   private isSending = false;
   private wasClosed = false;
@@ -190,6 +191,7 @@ export class ChatUploadComponent implements OnInit {
     }
     this.addedFileMessages.set([...held, ...added]);
     if (!this.selectedMsg() && added.length) this.selectMessage(added[0]);
+    this.showNewest();
 
     const names = files.filter(isEmpty).map(({ name }) => name);
     if (!names.length) return this.focus();
@@ -307,6 +309,14 @@ export class ChatUploadComponent implements OnInit {
   private keepCaption(): void {
     const selected = this.selectedMsg();
     if (selected) selected.caption = this.captionEditor().editorContent;
+  }
+
+  /** On a phone, the strip may end exactly behind a thumbnail: its move tells that there are more. */
+  private showNewest(): void {
+    const options = { behavior: 'smooth', block: 'nearest' } as const;
+    afterNextRender(() => this.strip().nativeElement.lastElementChild?.scrollIntoView(options), {
+      injector: this.injector,
+    });
   }
 
   protected focus(): void {
