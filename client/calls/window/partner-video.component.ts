@@ -51,15 +51,15 @@ const DARKEST = 4;
       object-fit: cover;
     }
 
-    /* Between a phone and a desktop, filling the window would leave a part of the face. */
+    /* Between a phone and a desktop, filling the whole page would leave a part of the face. */
     @media (orientation: landscape) {
-      video.upright {
+      :host(.remote) video.upright {
         object-fit: contain;
       }
     }
 
     @media (orientation: portrait) {
-      video:not(.upright) {
+      :host(.remote) video:not(.upright) {
         object-fit: contain;
       }
     }
