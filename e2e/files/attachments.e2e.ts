@@ -6,7 +6,7 @@ import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
-import { carry, type Picked } from '../support/steps';
+import { carry, drag, type Picked } from '../support/steps';
 import { expectToast } from '../support/toasts';
 
 const sample = async (name: string, mimeType: string): Promise<Picked> => ({
@@ -136,6 +136,24 @@ test('files go by button, drop and paste, lie encrypted on the server, and open 
     };
     expect(chatKeys.some(opens), name).toBe(true);
   }
+});
+
+test('a picture that is dragged within the page is not taken for a new file', async ({ page }) => {
+  const photo = await sample('East line at sunrise.jpg', 'image/jpeg');
+  const thumbnails = dialog(page).getByRole('listitem').locator('.thumbnail');
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  await attach(page, photo);
+  await drag(thumbnails.locator('img'), [15, 0]);
+  await carry(dialog(page), ['dragenter', 'drop'], [binary('a.bin', 1)]);
+  await expect(thumbnails.last()).toHaveAccessibleName('a.bin');
+  await expect(thumbnails).toHaveCount(2);
+  await send(page);
+
+  await drag(page.locator('app-chat-message img.loaded').last(), [15, 0]);
+  await carry(page.locator('app-chat'), ['dragenter', 'drop'], [binary('b.bin', 1)]);
+  await expect(thumbnails.last()).toHaveAccessibleName('b.bin');
+  await expect(thumbnails).toHaveCount(1);
 });
 
 test('a large file survives lost answers, and its download is streamed and never completes when cut', async ({

@@ -7,7 +7,7 @@ import { Client } from '../../server/testing';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { logOut, signInWithForm } from '../support/sign-in';
-import { press } from '../support/steps';
+import { carry, press } from '../support/steps';
 
 const withKeys = demoAccounts[0];
 const newcomer = demoAccounts.find(({ keyPassword }) => !keyPassword)!;
@@ -213,6 +213,9 @@ test('a key file opens the account as well as the key password', async ({ page, 
   const choose = (name: string, content: string | Buffer) =>
     page.locator('input[type=file]').setInputFiles({ name, mimeType: '', buffer: Buffer.from(content) });
 
+  const dropped = { name: 'dropped.pem', mimeType: '', buffer: Buffer.from('no key') };
+  await carry(page.getByRole('button', { name: 'Select private key' }), ['dragenter', 'drop'], [dropped]);
+  await expect(page.getByRole('button', { name: dropped.name })).toBeVisible();
   await choose('private-key.pem', 'no key');
   await press(page, 'Import private key');
   await expect(page.getByText('Invalid private key')).toBeVisible();

@@ -48,6 +48,28 @@ export interface Picked {
   buffer: Buffer;
 }
 
+/** Drags with the left button from the middle of an element. Playwright's own mouse takes the files out of a drag. */
+export async function drag(source: Locator, [right, down]: [number, number]): Promise<void> {
+  await source.hover();
+  const { x, y, width, height } = (await source.boundingBox())!;
+  const [left, top] = [x + width / 2, y + height / 2];
+  const page = source.page();
+  const mouse = await page.context().newCDPSession(page);
+  const send = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', part: number) =>
+    mouse.send('Input.dispatchMouseEvent', {
+      type,
+      x: left + right * part,
+      y: top + down * part,
+      button: 'left',
+      buttons: type === 'mouseReleased' ? 0 : 1,
+      clickCount: 1,
+    });
+  await send('mousePressed', 0);
+  for (const part of [0.5, 0.9, 1]) await send('mouseMoved', part);
+  await send('mouseReleased', 1);
+  await mouse.detach();
+}
+
 /** Fires the events of a paste or a drag that carries the files. */
 export function carry(target: Locator, types: string[], files: Picked[]): Promise<void> {
   const plain = files.map(({ name, mimeType, buffer }) => ({ name, mimeType, bytes: [...buffer] }));

@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, inject, output, signal } from '@ang
 import { Router } from '@angular/router';
 import { type KeyOutcome, StoredKeysService } from '@crypto/stored-keys.service';
 import { ButtonComponent } from '@kit/button/button.component';
+import { FileDropDirective } from '@kit/file-input/file-drop.directive';
 import { IconComponent } from '@kit/icon/icon.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -17,7 +18,14 @@ const INVALID = 'login.setPrivateKey.import.invalidPrivateKeyError';
 /** Takes the private key from a file that the user exported earlier. */
 @Component({
   selector: 'app-set-private-key-import',
-  imports: [ButtonComponent, IconComponent, InfoBannerComponent, TranslatePipe, StepComponent],
+  imports: [
+    ButtonComponent,
+    FileDropDirective,
+    IconComponent,
+    InfoBannerComponent,
+    TranslatePipe,
+    StepComponent,
+  ],
   templateUrl: './set-private-key-import.component.html',
   styleUrls: ['./key-step.css', './set-private-key-import.component.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -38,17 +46,6 @@ export class SetPrivateKeyImportComponent {
     this.file.set(chooser.files?.[0] ?? null);
     // The same file may be chosen again after it was removed.
     chooser.value = '';
-  }
-
-  protected dropHandler(event: DragEvent): void {
-    event.preventDefault();
-    this.dragOver.set(false);
-    this.file.set(event.dataTransfer?.files[0] ?? this.file());
-  }
-
-  protected dragOverHandler(event: DragEvent): void {
-    event.preventDefault();
-    this.dragOver.set(true);
   }
 
   protected async import(): Promise<void> {

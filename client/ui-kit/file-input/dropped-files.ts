@@ -4,6 +4,19 @@ export interface DroppedFiles {
   unreadable: string[];
 }
 
+let isFromHere = false;
+
+addEventListener('dragstart', ({ target, defaultPrevented }) => {
+  if (defaultPrevented) return;
+  isFromHere = true;
+  // An element that was removed during the drag still hears of its end, but the window does not.
+  target!.addEventListener('dragend', () => (isFromHere = false), { once: true });
+});
+
+/** Whether files are dragged into the page. The browser also adds one to the drag of any picture that the page shows. */
+export const bringsFiles = (transfer: DataTransfer | null): transfer is DataTransfer =>
+  !isFromHere && !!transfer?.types.includes('Files');
+
 /** All files of a drop, those in folders included, as one flat list. */
 export async function readDroppedFiles(transfer: DataTransfer): Promise<DroppedFiles> {
   // The items can only be asked while the drop event runs, so nothing is awaited before this line.

@@ -1,7 +1,7 @@
 import { DestroyRef, Directive, ElementRef, inject, input, output } from '@angular/core';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 
-import { readDroppedFiles } from './dropped-files';
+import { bringsFiles, readDroppedFiles } from './dropped-files';
 
 const mostNamesShown = 5;
 
@@ -14,7 +14,7 @@ const mostNamesShown = 5;
   host: {
     '(click)': 'openDialog($event)',
     '(change)': 'takeChosenFiles($event)',
-    '(dragenter)': 'onEnter()',
+    '(dragenter)': 'onEnter($event)',
     '(dragleave)': 'onLeave($event)',
     '(drop)': 'onDrop($event)',
   },
@@ -52,9 +52,9 @@ export class FileDropDirective {
     this.dropFiles.emit(files);
   }
 
-  protected onEnter(): void {
+  protected onEnter({ dataTransfer }: DragEvent): void {
     this.dragCounter++;
-    this.enterDropZone.emit();
+    if (bringsFiles(dataTransfer)) this.enterDropZone.emit();
   }
 
   protected onLeave({ relatedTarget }: DragEvent): void {
@@ -65,7 +65,7 @@ export class FileDropDirective {
 
   protected async onDrop({ dataTransfer }: DragEvent): Promise<void> {
     this.leave();
-    if (!dataTransfer) return;
+    if (!bringsFiles(dataTransfer)) return;
     const { files, unreadable } = await readDroppedFiles(dataTransfer);
     if (unreadable.length) this.reportUnreadable(unreadable);
     if (files.length && !this.lifetime.destroyed) this.dropFiles.emit(files);

@@ -57,7 +57,7 @@ describe('file drop zone', () => {
     translations.use('en');
     const entries = [folder(file('a'), lockedFile('b'), file('c'), folder(file('d')), file('e')), file('f')];
     const items = entries.map((entry) => ({ webkitGetAsEntry: () => entry }));
-    zone.dispatchEvent(Object.assign(new Event('drop'), { dataTransfer: { items } }));
+    zone.dispatchEvent(Object.assign(new Event('drop'), { dataTransfer: { types: ['Files'], items } }));
 
     await expect.poll(names).toEqual([['a', 'c', 'd', 'e', 'f']]);
     expect(TestBed.inject(GlobalDialogMessageService).$dialogMessageToDisplay.value?.message).toBe('b');
@@ -76,6 +76,25 @@ describe('file drop zone', () => {
     drag(zone, 'dragenter');
     drag(zone, 'dragleave', document.body);
     expect(host.left).toBe(1);
+  });
+
+  it('takes files again once a drag from the page is over, or was never allowed to begin', async () => {
+    const { zone, names } = await show();
+    const fire = (target: Element, type: string, name = 'picture') => {
+      const dataTransfer = transferOf(new File([], name));
+      target.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }));
+    };
+    const picture = zone.querySelector('p')!;
+    fire(picture, 'dragstart');
+    fire(zone, 'drop');
+    picture.remove();
+    fire(picture, 'dragend');
+    fire(zone, 'drop', 'a');
+
+    zone.addEventListener('dragstart', (event) => event.preventDefault());
+    fire(zone, 'dragstart');
+    fire(zone, 'drop', 'b');
+    await expect.poll(names).toEqual([['a'], ['b']]);
   });
 
   it('opens the dialog once for a click, and lets the same file be chosen again', async () => {

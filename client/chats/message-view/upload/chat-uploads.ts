@@ -15,7 +15,7 @@ import { type Chat, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { PendingUploadsService } from '@files/entries/pending-uploads';
-import { readDroppedFiles } from '@kit/file-input/dropped-files';
+import { bringsFiles, readDroppedFiles } from '@kit/file-input/dropped-files';
 import type { ChatInputComponent } from '../../composer/chat-input.component';
 import { DraftsService } from '../../composer/drafts.service';
 
@@ -94,7 +94,7 @@ export class ChatUploads {
   }
 
   processOpenUploadModal({ dataTransfer }: DragEvent): void {
-    if (!dataTransfer?.types.includes('Files')) return;
+    if (!bringsFiles(dataTransfer)) return;
     this.dragCounter++;
     this.isDragging.set(true);
     if (!this.isUploadModalVisible()) this.open();
