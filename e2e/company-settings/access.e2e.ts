@@ -37,7 +37,9 @@ test('a contact group is created, edited and deleted, and its channel follows', 
   await page.getByRole('switch', { name: 'Create channel' }).click();
   await button(page, 'Next').click();
   await expect(button(page, 'Next')).toBeDisabled();
-  await page.getByRole('option', { name: /Mara/ }).click();
+  await page.keyboard.type('mara');
+  await expect(page.getByRole('option')).toHaveText([/Mara/]);
+  await page.keyboard.press('Enter');
   await button(page, 'Next').click();
   await page.getByRole('switch', { name: 'Restrict communication channels' }).click();
   await page.getByRole('option', { name: 'Safety' }).click();

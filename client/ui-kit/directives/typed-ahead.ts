@@ -16,6 +16,9 @@ addEventListener('keydown', ({ key, target, ctrlKey, altKey, metaKey, defaultPre
   letters = isLetter ? letters + key : '';
 });
 
+/** Whether the last keys were letters that no field has taken. */
+export const hasTypedAhead = (): boolean => letters !== '';
+
 /**
  * A field comes a moment after the click or key that opens it, when its code is there. It gets the letters that were
  * typed in that moment, once it has the focus.

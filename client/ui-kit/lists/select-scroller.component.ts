@@ -15,6 +15,7 @@ import {
 } from '@angular/core';
 import { TranslateService } from '@ngx-translate/core';
 
+import { hasTypedAhead } from '../directives/typed-ahead';
 import { isSameRow, RowWindowDirective } from './row-window.directive';
 import { ScrolledDirective } from './scrolled.directive';
 import { SelectScrollerItemComponent } from './select-scroller-item.component';
@@ -130,6 +131,11 @@ export class SelectScrollerComponent implements OnDestroy {
     event.preventDefault();
     if (this.disableEnterEvent()) return;
     event.stopPropagation();
+    // Whoever typed a name where no field took it does not mean the first entry.
+    if (hasTypedAhead()) {
+      this.state.chosen.set(undefined);
+      this.state.isAtRest.set(true);
+    }
     if (!(event as KeyboardEvent).repeat) this.state.selectedItem()?.onClick();
   }
 

@@ -36,7 +36,10 @@ export class WizardStepComponent extends WizardStepBaseDirective {
       // The button that led here has gone with its step, and the focus with it.
       const focused = document.activeElement;
       const isFocusLost = focused === document.body || focused?.matches('app-wizard-step[hidden]');
-      if (this.isActive() && wasHidden && isFocusLost) this.element.focus({ preventScroll: true });
+      if (this.isActive() && wasHidden && isFocusLost) {
+        const search = this.element.querySelector<HTMLElement>('[role="searchbox"]');
+        (search ?? this.element).focus({ preventScroll: true });
+      }
       wasHidden = !this.isActive();
     });
   }
