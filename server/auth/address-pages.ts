@@ -32,9 +32,9 @@ const CONFIRMED = {
 const OUTDATED_PROOF = {
   title: OUTDATED,
   text: {
-    en: 'If your address is not confirmed yet, you get a new link when you sign in.',
-    de: 'Ist deine Adresse noch nicht bestätigt, bekommst du bei der Anmeldung einen neuen.',
-    ar: 'إذا لم يُؤكَّد عنوانك بعد، فستحصل على رابط جديد عند تسجيل الدخول.',
+    en: 'If your address is not confirmed yet, you get a new link when you sign in. If your settings still show the former address, enter the new one there again.',
+    de: 'Ist deine Adresse noch nicht bestätigt, bekommst du bei der Anmeldung einen neuen. Zeigen deine Einstellungen noch die frühere Adresse, gib die neue dort noch einmal ein.',
+    ar: 'إذا لم يُؤكَّد عنوانك بعد، فستحصل على رابط جديد عند تسجيل الدخول. وإذا كانت إعداداتك لا تزال تعرض العنوان السابق، فأدخل العنوان الجديد فيها مرة أخرى.',
   },
   leadsToLogin: true,
 };
