@@ -124,6 +124,8 @@ test('somebody joins an open channel and one with a password, and leaves again',
   await signIn(page, mara);
   const findChannel = async (name: string, early = '') => {
     await press(page, 'Channels');
+    const guarded = page.getByRole('option').filter({ hasText: 'Not open to everybody' });
+    await expect(guarded.filter({ hasText: 'incident-vault' })).toBeVisible();
     await page.getByRole('searchbox', { name: 'Search channels' }).fill(name);
     await expect(page.getByRole('option')).toHaveCount(1);
     await expectAccessible(page);

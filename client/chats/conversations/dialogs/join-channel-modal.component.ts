@@ -104,8 +104,7 @@ export class JoinChannelModalComponent {
   }
 
   /** A password or a manager stands between the user and this channel. */
-  protected isLocked({ channelType, membership }: Chat): boolean {
-    const { Password, Closed } = ChannelTypeEnum;
-    return !membership.isMember && (channelType === Password || channelType === Closed);
+  protected isLocked(channel: Chat): boolean {
+    return channel.channelType === ChannelTypeEnum.Password || channel.isEncryptedChannel();
   }
 }
