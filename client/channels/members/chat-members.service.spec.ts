@@ -75,7 +75,7 @@ it('pages on past the own record, retries a failed page, and serves known pages 
   expect(shown()).toEqual(people(2, 42).map(({ id }) => id));
 });
 
-it('drops answers for a former chat or term, and keeps the term when somebody joins', () => {
+it('drops answers for a former chat or term, and keeps the term when people or their rights change', () => {
   service.init(channel(5), Members);
   service.init(channel(6), Members);
   service.setSearch('be');
@@ -83,8 +83,10 @@ it('drops answers for a former chat or term, and keeps the term when somebody jo
   for (const late of requests.slice(0, 2)) answer(people(7, 2), 2, late);
   expect([shown(), service.isLoading$.value]).toEqual([[3], false]);
 
-  for (const id of [5, 6]) harness.raise('channel_members_joined', { channel: { id } });
-  expect(requests.slice(3)).toMatchObject([{ id: 6, offset: 0, search: 'be' }]);
+  for (const event of ['channel_members_joined', 'channel_modified'])
+    for (const id of [5, 6]) harness.raise(event, { channel: { id } });
+  const again = { id: 6, offset: 0, search: 'be' };
+  expect(requests.slice(3)).toMatchObject([again, again]);
 });
 
 it('confirms a request, and changes nothing after a refusal', async () => {

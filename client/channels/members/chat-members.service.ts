@@ -82,6 +82,8 @@ export class ChatMembersService {
       events.membershipChanged$,
       events.membersChanged$,
       events.membersStatusChanged$,
+      // Who may write depends on the channel, and is told only by the list.
+      events.channelModified$,
     ).pipe(map(({ channelId }) => channelId));
     merge(
       merge(changedChannels$, this.invitations.sent$).pipe(filter((id) => this.isShown(id))),
