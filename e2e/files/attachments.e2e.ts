@@ -1,5 +1,5 @@
 import { createDecipheriv, randomBytes } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { readFile, utimes, writeFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
@@ -183,6 +183,59 @@ test('a large file survives lost answers, and its download is streamed and never
     expect.stringContaining('stream-saver'),
   ]);
   expect(large.buffer.equals(await readFile(await whole.path()))).toBe(true);
+});
+
+test('a file that was changed after it had been chosen is asked for again, wherever it was to go', async ({
+  page,
+  server,
+}, info) => {
+  const path = info.outputPath('Report.txt');
+  const area = (name: string) => page.locator('app-navigation').getByRole('link', { name });
+  const change = async (content: string) => {
+    await writeFile(path, content);
+    // Browsers compare whole seconds.
+    await utimes(path, 0, Date.now() / 1000 + 10 * content.length);
+  };
+  const lost = page.locator('app-chat-message', { hasText: '"Report.txt" was not kept' });
+  await change('Draft');
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  for (const text of ['Figures for June', '']) {
+    await page.getByRole('button', { name: 'Attachment' }).click();
+    await dialog(page).locator('input[type=file]').setInputFiles(path);
+    await caption(page, 'Report.txt').fill(text);
+    await change(`Corrected ${text}`);
+    await send(page);
+    await expect(lost.filter({ hasText: text }).last()).toContainText('Please attach it again.');
+  }
+  await expect(lost).toHaveCount(2);
+  await expect(lost.getByRole('button', { name: 'send' })).toHaveCount(1);
+  expect(server.state.files.find(({ name }) => name === 'Report.txt')).toBeUndefined();
+
+  await area('Broadcasts').click();
+  await page.locator('app-broadcast-input').getByRole('button').first().click();
+  await page.locator('app-chat-upload input[type=file]').setInputFiles(path);
+  await change('Corrected for all');
+  await page.locator('app-chat-upload').getByRole('button', { name: 'Send' }).click();
+  await expectToast(page, '"Report.txt" was not kept. Please attach it again.');
+  await expect(lost).toHaveCount(1);
+
+  await area('Files').click();
+  let upload!: () => void;
+  const isUploaded = new Promise<void>((resolve) => (upload = resolve));
+  await page.route('**/file/create_upload_context', (route) => isUploaded.then(() => route.continue()));
+  const asked = page.waitForRequest('**/file/create_upload_context');
+  await page.locator('app-cloud-head input[type=file]').setInputFiles(path);
+  await asked;
+  await change('Corrected in the storage');
+  upload();
+  await expectToast(page, 'A file was changed or moved');
+  await page.getByRole('button', { name: 'Transfers' }).click();
+  const rows = page.locator('app-transfer-row');
+  await expect(rows.filter({ hasText: 'Please choose it again' })).toHaveCount(4);
+  await expect(rows.getByRole('button', { name: 'Resume' })).toHaveCount(0);
+  await page.locator('app-cloud-head input[type=file]').setInputFiles(path);
+  await expect(page.getByRole('row', { name: 'Report.txt' })).toBeVisible();
 });
 
 test('the dialog leaves the draft alone when cancelled, stays with its chat, and keeps to the quota', async ({

@@ -111,6 +111,7 @@ export class BroadcastOutboxService {
     if (!message.text && !message.files.length) return;
     this.show(entry, false);
     if (!(await this.hasKnownRecipients(listId))) return this.show(entry, true);
+    const [file] = message.files;
     const fileIds = await this.upload(message);
     const stored = fileIds
       ? ((await this.findDelivered(entry, fileIds)) ??
@@ -119,10 +120,10 @@ export class BroadcastOutboxService {
     if (stored === null || stored instanceof ApiError) {
       this.show(entry, true);
       // The failed bubble may be out of sight by now.
-      if (!message.files[0]?.uploadCanceled)
-        this.messages
-          .showToastWithHtml(DialogMessageKind.error, 'dashboard.broadcasts.sendFailed')
-          .subscribe();
+      if (file?.uploadCanceled) return;
+      const isLost = !!file && !message.files.length;
+      const text = isLost ? 'dashboard.chats.chat.lostFile' : 'dashboard.broadcasts.sendFailed';
+      this.messages.showToastWithHtml(DialogMessageKind.error, text, { file: file?.name }).subscribe();
       return;
     }
     stored.localId = message.localId;
@@ -167,10 +168,13 @@ export class BroadcastOutboxService {
   }
 
   /** Null when the file did not reach the user's own storage. */
-  private async upload({ files: [file] }: Message): Promise<number[] | null> {
+  private async upload(message: Message): Promise<number[] | null> {
+    const [file] = message.files;
     if (!file) return [];
     file.uploadCanceled = false;
-    const stored = await this.attachments.uploadFile(file, null, FileEncryptionMethod.None).catch(() => null);
+    const stored = await this.attachments
+      .uploadFile(message, null, FileEncryptionMethod.None)
+      .catch(() => null);
     return stored && [stored.id];
   }
 

@@ -9,7 +9,7 @@ import { selectActiveCompany } from '@core/store/companies';
 import { EncryptionService } from '@crypto/encryption.service';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { Store } from '@ngrx/store';
-import { filter, merge, switchMap, take } from 'rxjs';
+import { distinct, filter, map, merge, mergeMap } from 'rxjs';
 import { PendingUploadsService } from '../upload-dialog/pending-uploads.service';
 import { ResumableFileUploadService } from '../upload/resumable-file-upload.service';
 import { FileAndFolderService } from './file-and-folder.service';
@@ -57,14 +57,15 @@ export class StorageUploads {
       upload.$uploadFinished.subscribe(
         (file) => file && this.storage.reportChange(file, FileChangeAction.Created),
       );
-    // Only the transfers panel shows a failure, and it may be closed. One hint serves the whole batch.
-    merge(...uploads.map(({ $uploadState }) => $uploadState))
+    // Only the transfers panel shows a failure, and it may be closed. One hint for each reason serves the whole batch.
+    merge(...uploads.map((upload) => upload.$uploadState.pipe(map(() => upload))))
       .pipe(
-        filter((state) => state === UploadFileStateEnum.Error),
-        take(1),
-        switchMap(() =>
-          this.messages.showToastWithHtml(DialogMessageKind.error, 'dashboard.cloud.uploadFailed'),
+        filter(({ uploadState }) => uploadState === UploadFileStateEnum.Error),
+        map(({ isFileLost }) =>
+          isFileLost ? 'dashboard.cloud.filesChanged' : 'dashboard.cloud.uploadFailed',
         ),
+        distinct(),
+        mergeMap((text) => this.messages.showToastWithHtml(DialogMessageKind.error, text)),
       )
       .subscribe();
     return null;

@@ -29,6 +29,7 @@ function uploadRow(upload: ResumableFileUpload): UploadRow {
     size,
     uploadSpeed: speed,
     isSyncFile,
+    isFileLost,
   } = upload;
   return {
     id,
@@ -37,7 +38,7 @@ function uploadRow(upload: ResumableFileUpload): UploadRow {
     ext,
     state,
     percent: Math.floor(uploadProgress * 100),
-    upload: { size, speed },
+    upload: { size, speed, isFileLost },
   };
 }
 

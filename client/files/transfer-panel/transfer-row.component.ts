@@ -16,7 +16,7 @@ export interface Transfer {
   state: UploadFileStateEnum;
   percent: number;
   /** Only uploads have these, in bytes and bytes per second, and only they can be paused. */
-  upload?: { size: number; speed: number };
+  upload?: { size: number; speed: number; isFileLost?: boolean };
   /** What the desktop program has saved, and can open. */
   saved?: SavedFile;
 }
@@ -27,6 +27,7 @@ export interface Transfer {
   template: `
     @let row = transfer();
     @let isRunning = row.state === 'uploading';
+    @let isLost = row.state === 'error' && row.upload?.isFileLost;
     <app-type-ref-icon width="30px" height="30px" [typeRef]="typeRefs[row.ext.toLowerCase()]" />
     <div class="lines">
       <span class="name cut" dir="auto" [title]="row.name">{{ row.name }}</span>
@@ -34,7 +35,9 @@ export interface Transfer {
         @if (row.state === 'error') {
           <app-icon icon="error" />
         }
-        @if (stateTexts[row.state]; as text) {
+        @if (isLost) {
+          <span class="state">{{ 'dashboard.cloud.fileChanged' | translate }}</span>
+        } @else if (stateTexts[row.state]; as text) {
           <span class="state">{{ text | translate }}</span>
         } @else if (row.upload) {
           <bdi>{{ row.upload.speed / 1024 | convertSize: 2 }}/s</bdi>
@@ -61,7 +64,7 @@ export interface Transfer {
       <app-icon class="tick" icon="check" />
     } @else {
       <div class="actions">
-        @if (row.upload && row.state !== 'waiting') {
+        @if (row.upload && row.state !== 'waiting' && !isLost) {
           <app-icon-button
             [hoverText]="isRunning ? 'dashboard.cloud.pause' : 'dashboard.cloud.resume'"
             [icon]="isRunning ? 'pause' : 'play'"

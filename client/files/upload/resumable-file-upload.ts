@@ -44,6 +44,8 @@ export class ResumableFileUpload {
   uploadCtxIdentifier: string | null = null;
   /** It failed because no answer came, and not because the server refused it. */
   isCutOff = false;
+  /** Browsers no longer read a file that has changed on the disk since it was chosen: no other try can help. */
+  isFileLost = false;
   uploadedFile?: CloudFile;
 
   private currentChunkNumber = 0;
@@ -136,7 +138,8 @@ export class ResumableFileUpload {
 
   /** What is sent for a slice. Called in order, each call after the previous result. */
   protected async encode(slice: Blob, _isLast: boolean): Promise<Blob> {
-    return slice;
+    // Read here, as a request would fail over a lost file just as it does without a connection.
+    return new Blob([await slice.arrayBuffer()]);
   }
 
   /** Adds to the stored file what only its sender knows. */
@@ -159,6 +162,8 @@ export class ResumableFileUpload {
       }
     } catch (error) {
       console.error('[ERROR] ResumableFileUpload could not read or encrypt the file', error);
+      this.isCutOff = false;
+      this.isFileLost = await isUnreadable(this.file);
       this.fail();
     }
     this.isRunning = false;
@@ -250,5 +255,14 @@ export class ResumableFileUpload {
     this.$uploadState.next(state);
   }
 }
+
+const isUnreadable = (file: File): Promise<boolean> =>
+  file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => false,
+      () => true,
+    );
 
 export const extensionOf = (name: string): string => /\.([^.]*)$/.exec(name)?.[1] ?? '';

@@ -6,6 +6,8 @@ import type { Observable } from 'rxjs';
 /** One file on its way into a chat's storage. */
 export interface AttachmentUpload {
   readonly uploadState: string;
+  /** The browser can no longer read the file. */
+  readonly isFileLost: boolean;
   /** The stored file, once there is one. */
   readonly uploadedFile?: CloudFile | null;
   readonly $uploadState: Observable<string>;

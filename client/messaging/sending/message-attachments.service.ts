@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 import { DataEncoding } from '@base/crypto/enums';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import type { Chat } from '@core/models/chats/chat';
+import type { Message } from '@core/models/chats/message';
 import { type CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
@@ -10,16 +11,6 @@ import { type AttachmentUpload, AttachmentUploads } from './attachment-uploads';
 import { NotSendable } from './not-sendable';
 
 const PROGRESS_SHOWN_MS = 800;
-
-/** Browsers no longer read a file that has changed on the disk since it was chosen. */
-const isReadable = (file: File): Promise<boolean> =>
-  file
-    .slice(0, 1)
-    .arrayBuffer()
-    .then(
-      () => true,
-      () => false,
-    );
 
 /** Brings the file of a message into the chat that the message goes to. */
 @Injectable({ providedIn: 'root' })
@@ -32,14 +23,15 @@ export class MessageAttachmentsService {
   private readonly uploads = new WeakMap<CloudFile, AttachmentUpload>();
 
   /**
-   * The stored file; null when it could not be uploaded. A stored one is returned as it is.
+   * The stored file of a message; null when it could not be uploaded. A stored one is returned as it is.
    * Without a chat, it goes into the user's own storage.
    */
   async uploadFile(
-    file: CloudFile,
+    message: Message,
     chat: Chat | null,
     method: FileEncryptionMethod,
   ): Promise<CloudFile | null> {
+    const [file] = message.files;
     if (!file.nativeFileObject) return file;
     const upload = await this.uploadOf(file, file.nativeFileObject, chat, method);
     if (!upload) return null;
@@ -58,10 +50,11 @@ export class MessageAttachmentsService {
     if (stored) return stored;
 
     file.uploadProgress$.next(null);
-    if (upload.uploadState !== 'canceled') {
-      if (await isReadable(file.nativeFileObject)) return null;
+    if (upload.isFileLost) {
+      Object.assign(message, { files: [], lostFiles: [...message.lostFiles, file.name] });
       throw new NotSendable('The file was changed or moved after it had been chosen.');
     }
+    if (upload.uploadState !== 'canceled') return null;
     this.uploads.delete(file);
     file.uploadCanceled = true;
     throw new NotSendable('The upload was cancelled.');

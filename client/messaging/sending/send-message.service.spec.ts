@@ -159,6 +159,7 @@ it('goes on with the upload that failed, and ends when the file is gone or the u
   const service = open();
   const upload = {
     uploadState: 'uploading',
+    isFileLost: false,
     $uploadState: new Subject<string>(),
     $uploadProgress: new Subject<number>(),
     $uploadFinished: new Subject<CloudFile | null>(),
@@ -166,7 +167,7 @@ it('goes on with the upload that failed, and ends when the file is gone or the u
   };
   uploads = [upload];
   const nativeFileObject = new File(['x'], 'x.txt');
-  const file = Object.assign(new CloudFile(), { nativeFileObject });
+  const file = Object.assign(new CloudFile(), { name: 'x.txt', nativeFileObject });
   const message = write('', channel(7), { files: [file] });
   const begun = async (send: Promise<unknown>) => {
     await vi.waitFor(() => expect(upload.$uploadFinished.observed).toBe(true));
@@ -181,13 +182,14 @@ it('goes on with the upload that failed, and ends when the file is gone or the u
   expect(file.uploadProgress$.value).toBeNull();
 
   const changedOnDisk = await begun(service.send(message));
-  const unreadable = { arrayBuffer: () => Promise.reject(new Error()) } as unknown as Blob;
-  vi.spyOn(nativeFileObject, 'slice').mockReturnValueOnce(unreadable);
+  expect(upload.resume).toHaveBeenCalledTimes(1);
+  upload.isFileLost = true;
   upload.$uploadState.next((upload.uploadState = 'error'));
   await expect(changedOnDisk.send).rejects.toThrow(NotSendable);
+  expect(message).toMatchObject({ files: [], lostFiles: ['x.txt'] });
+  upload.isFileLost = false;
 
-  const cancelled = await begun(service.send(message));
-  expect(upload.resume).toHaveBeenCalledTimes(2);
+  const cancelled = await begun(service.send(write('', channel(7), { files: [file] })));
   upload.uploadState = 'canceled';
   upload.$uploadFinished.next(null);
   await expect(cancelled.send).rejects.toThrow(NotSendable);

@@ -75,7 +75,7 @@ export class SendMessageService {
     message.iv = SubtleCryptoWrapper.getRandomBytes(CryptoConstants.IV_LENGTH_BY, DataEncoding.HEX);
     const content = await this.contentFor(message, chat);
     if (!content) return null;
-    const file = files.length ? await this.storedFile(files[0], chat, queuedAt) : undefined;
+    const file = files.length ? await this.storedFile(message, chat, queuedAt) : undefined;
     if (file === null) return null;
     if (file) files[0].id = file.id;
 
@@ -109,7 +109,7 @@ export class SendMessageService {
 
     let content = textContent(text);
     if (files.length) {
-      const stored = await this.attachments.uploadFile(files[0], chat, FileEncryptionMethod.Megolm);
+      const stored = await this.attachments.uploadFile(message, chat, FileEncryptionMethod.Megolm);
       if (!stored) return null;
       files[0].id = stored.id;
       content = await fileContent(stored);
@@ -134,7 +134,8 @@ export class SendMessageService {
     return content && { ...content, text: text ? content.text : '' };
   }
 
-  private async storedFile(file: CloudFile, chat: Chat, queuedAt: number): Promise<CloudFile | null> {
+  private async storedFile(message: Message, chat: Chat, queuedAt: number): Promise<CloudFile | null> {
+    const [file] = message.files;
     if (file.id) return !chat.encrypted || (await this.attachments.shareKey(file, chat)) ? file : null;
     if (!file.nativeFileObject) throw new NotSendable('The file is neither stored nor at hand.');
     const isEncrypted = chat.encrypted && !!chat.accessKey && (await this.encryptsFiles());
@@ -145,7 +146,7 @@ export class SendMessageService {
       !(await this.readableFiles.mayBeSent((await this.activeCompany()).id, queuedAt))
     )
       throw new NotSendable('The user keeps a file back that would not be encrypted.');
-    return this.attachments.uploadFile(file, chat, method);
+    return this.attachments.uploadFile(message, chat, method);
   }
 
   /** Whether the active organisation encrypts files and positions. Its record may still be on its way. */

@@ -153,7 +153,7 @@ export class Message {
   newMessage = false;
   sendingError = false;
   shouldUploadFiles: CloudFile[] = [];
-  /** names of picked files that did not outlive a restart; the user has to pick them again */
+  /** names of picked files that a restart or a change on the disk has cost; the user has to pick them again */
   lostFiles: string[] = [];
   /** the sender wants no previews of the links in it */
   hideLinks = false;
