@@ -125,6 +125,36 @@ test('three people on four devices write texts and files that the server cannot 
   await Promise.all([leaver, laptop].map((one) => one.context().close()));
 });
 
+test('a caption waits for its file, and both follow each other when they are sent again', async ({
+  page,
+  server,
+}) => {
+  openEncryptedChannel(server.state);
+  await enter(page, server, first);
+  let isCancelled = false;
+  await page.route('**/file/create_upload_context', (route) => (isCancelled ? route.continue() : undefined));
+  await page.getByRole('button', { name: 'Attachment' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Send files' });
+  const plan = { name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('Plan') };
+  await dialog.locator('input[type=file]').setInputFiles(plan);
+  await dialog.getByRole('textbox', { name: 'Description for Plan.txt' }).fill('Old plan, do not use');
+  await dialog.getByRole('button', { name: 'Send', exact: true }).click();
+  await page.getByRole('button', { name: 'Transfers' }).click();
+  await page.locator('app-transfer-row').getByRole('button', { name: 'Cancel' }).click();
+  isCancelled = true;
+  const resend = page.locator('app-chat-message .resend');
+  await expect(resend).toHaveCount(2);
+  await write(page, 'The new plan follows');
+  await resend.last().click();
+  await expect(resend).toHaveCount(0);
+  await expect(page.locator('app-chat-message').getByText('Being sent')).toHaveCount(0);
+  await page.reload();
+  const last = async () => (await page.locator('app-chat-message').allInnerTexts()).slice(-3);
+  await expect
+    .poll(last)
+    .toEqual([/new plan/, /Plan.txt/, /Old plan/].map((text) => expect.stringMatching(text)));
+});
+
 test('messages are quoted, forwarded, searched and exported without a word or link reaching the server', async ({
   page,
   otherPage,

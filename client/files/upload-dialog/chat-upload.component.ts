@@ -276,9 +276,12 @@ export class ChatUploadComponent implements OnInit {
     const text = caption && editor.getText(caption);
     // A device-encrypted message holds either a file or a text.
     const isApart = !!text && chat?.channelType === ChannelTypeEnum.Encrypted;
-    const captioned = this.outgoingMessages.createMessage(text, isApart ? null : file, chat);
-    const messages = isApart ? [this.outgoingMessages.createMessage('', file, chat), captioned] : [captioned];
-    if (text && (await editor.isMarkdownStyled(text))) captioned.setMetainfo(true);
+    const write = (words: string, attached: CloudFile | null) =>
+      this.outgoingMessages.createMessage(words, attached, chat);
+    const messages = isApart ? [write('', file), write(text, null)] : [write(text, file)];
+    const pairId = isApart ? crypto.randomUUID() : '';
+    for (const message of messages) message.pairId = pairId;
+    if (text && (await editor.isMarkdownStyled(text))) messages.at(-1)!.setMetainfo(true);
     return messages;
   }
 

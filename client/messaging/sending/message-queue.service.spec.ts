@@ -121,6 +121,29 @@ it.each([
   expect((await pending(queue, channel(5))).map(({ text }) => text)).toEqual(['bad']);
 });
 
+it('sends a caption only after its file, or when the file is given up', async () => {
+  const queue = openPage();
+  const file = Object.assign(new CloudFile(), { nativeFileObject: new File(['x'], 'x.txt') });
+  const picture = Object.assign(makeOutgoingMessage(ada, '', file, channel(5), {}), { pairId: 'a' });
+  const caption = Object.assign(write('old plan', channel(5)), { pairId: 'a' });
+  server = async (message) => {
+    if (message.files.length) throw new NotSendable();
+    return stored(message);
+  };
+  for (const message of [picture, caption, write('later', channel(5))]) queue.add(message);
+  await passing(0);
+  expect(tries).toEqual(['channel ', 'channel later']);
+  expect(await pending(queue, channel(5))).toMatchObject([{ sendingError: true }, { text: 'old plan' }]);
+
+  for (const message of [picture, caption]) queue.resend(message);
+  await passing(0);
+  expect(tries.slice(2)).toEqual(['channel ']);
+  queue.discard(picture);
+  queue.resend(caption);
+  await passing(0);
+  expect(tries.slice(3)).toEqual(['channel old plan']);
+});
+
 it('asks before the page closes over a file that waits, as no store can keep it', async () => {
   const queue = openPage();
   const asks = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));

@@ -153,6 +153,13 @@ export class MessageQueueService {
       queue.items = queue.items.filter(({ error }) => error);
       return;
     }
+    const { pairId, files } = next.message;
+    const isOfPair = ({ error, message }: MessageQueueItem) => error && message.pairId === pairId;
+    // Alone, a caption would seem to belong to another file.
+    if (pairId && !files.length && queue.items.some(isOfPair)) {
+      next.emitError();
+      return this.advance(queue);
+    }
     queue.active = next;
     void this.process(next).then(() => {
       queue.active = null;

@@ -34,6 +34,7 @@ import {
   throttle,
   timer,
 } from 'rxjs';
+import { mayResend } from '../bubble/message-content';
 import { QuotedMessagesService } from '../bubble/quoted-messages.service';
 import { injectCovered$ } from '../covering-panels';
 import { MessageMarkupService } from '../text/message-markup.service';
@@ -247,11 +248,17 @@ export class OpenChat implements ChatView {
     this.history.moveLine();
   }
 
+  /** A file and its caption that both failed go together, in their order. Of what is left of them, the user decides. */
   resend(message: Message): void {
-    const again = changed(message, { chat: message.chat ?? this.chat });
-    const item = this.queue.resend(again);
-    this.history.replace(messageKey(message), again);
-    this.follow(item);
+    const { pairId } = message;
+    const isOfPair = (other: Message) => !!pairId && other.pairId === pairId && mayResend(other);
+    const pair = this.history.messages().filter(isOfPair);
+    for (const one of pair.length > 1 ? pair : [message]) {
+      const again = changed(one, { chat: one.chat ?? this.chat, pairId: pair.length > 1 ? pairId : '' });
+      const item = this.queue.resend(again);
+      this.history.replace(messageKey(one), again);
+      this.follow(item);
+    }
   }
 
   discard(message: Message): void {

@@ -149,6 +149,8 @@ export class Message {
   // The rest is known on this side only.
   /** names an own message from its writing on, also once the server has given it an id */
   localId = '';
+  /** that a file shares with its caption where each is a message of its own */
+  pairId = '';
   ownMessage = false;
   newMessage = false;
   sendingError = false;
