@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import type { Page } from '@playwright/test';
 import { parse } from 'csv-parse/sync';
 import { createRole, join } from '../../server/company/create';
@@ -67,7 +67,7 @@ function addCrew({ state }: RunningServer, names: string[][]) {
   });
 }
 
-test('imports a list, and prints a letter for each new user', async ({ page, server }) => {
+test('imports a list, and prints a letter for each new user', async ({ page, server }, info) => {
   await openUsers(page);
   await startWizard(page, 'User Import');
   await upload(page, 'Vorname;Name;Mail\n"Zed;Open;\nZora;Quote;');
@@ -76,6 +76,15 @@ test('imports a list, and prints a letter for each new user', async ({ page, ser
   const wizardStep = page.locator('app-wizard-step:not([hidden])');
   await wizardStep.evaluate((element) => element.scrollBy(99, 0));
   expect(await wizardStep.evaluate((element) => element.scrollLeft)).toBe(0);
+
+  const path = info.outputPath('list.csv');
+  writeFileSync(path, Buffer.from('Vorname;Name\nAaltje;Müller', 'latin1'));
+  await page.locator('app-user-wizard input[type=file]').setInputFiles(path);
+  await expect(page.getByRole('alert').filter({ hasText: 'in the chosen encoding' })).toBeVisible();
+  utimesSync(path, 0, 0);
+  await page.getByRole('combobox', { name: 'Encoding' }).click();
+  await page.getByRole('option', { name: 'ISO-8859-15' }).click();
+  await expect(page.getByRole('alert').filter({ hasText: 'Please choose it again' })).toBeVisible();
 
   const list =
     'Vorname;Name;Mail;Gruppe;Gruppe;Team;Shoe\nAaltje;Müller;;On call;Dive;Blue;9\nAamir;Two;;;;;\n';

@@ -8,6 +8,7 @@ export enum UserImportErrorCode {
   UserLimitReached = 'userlimit_reached',
   Parsing = 'parsing',
   Encoding = 'encoding',
+  Unreadable = 'unreadable',
   WrongFormat = 'wrongFormat',
   NoValidUser = 'noValidUser',
   Timeout = 'timeout',

@@ -71,8 +71,10 @@ export class ImportFile {
 
   private refuse(error?: unknown): void {
     const row = error instanceof BrokenListError ? error.row : undefined;
-    const isUnreadable = error instanceof WrongEncodingError;
-    this.errorParsing.set({ code: UserImportErrorCode[isUnreadable ? 'Encoding' : 'Parsing'], row });
+    const { Encoding, Parsing, Unreadable } = UserImportErrorCode;
+    // The file was changed after it had been chosen: browsers no longer read it.
+    const code = error instanceof ProgressEvent ? Unreadable : Parsing;
+    this.errorParsing.set({ code: error instanceof WrongEncodingError ? Encoding : code, row });
   }
 }
 
