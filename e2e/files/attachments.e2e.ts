@@ -302,7 +302,7 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   await dialog(page).locator('input[type=file]').setInputFiles(binary('f.bin', 1));
   await expect(caption(page, 'f.bin').locator('p')).toHaveText(texts);
 
-  // A file has the caption of the one that it replaces, but no other has it when it is removed, too.
+  // A file has the caption of the one that it replaces. Where several are left, none has that of a removed one.
   await page.getByRole('link', { name: 'Yusuf Adelmann' }).first().click();
   await caption(page, 'd.bin').fill('Only for this one');
   const emoji = dialog(page).getByRole('button', { name: /^Emojis/ });
@@ -314,9 +314,14 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   await expect(caption(page, 'g.bin')).toHaveText('Only for this one');
   await dialog(page).locator('input[type=file]').setInputFiles(binary('h.bin', 1));
   await dialog(page).getByRole('button', { name: 'Remove g.bin' }).click();
-  await expect(caption(page, 'h.bin')).toHaveText('');
+  await expect(caption(page, 'h.bin')).toHaveText('Only for this one');
+  await dialog(page)
+    .locator('input[type=file]')
+    .setInputFiles([binary('i.bin', 1), binary('j.bin', 1)]);
+  await dialog(page).getByRole('button', { name: 'Remove h.bin' }).click();
+  await expect(caption(page, 'i.bin')).toHaveText('');
   await send(page);
-  await expect(attachment(page, 'h.bin')).toBeVisible();
+  await expect(attachment(page, 'j.bin')).toBeVisible();
   await openChat(page, 'Tobias Ferrenbach');
   await openChat(page, 'Yusuf Adelmann');
   await expect(dialog(page)).toBeHidden();

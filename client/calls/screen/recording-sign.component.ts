@@ -39,7 +39,7 @@ export class RecordingSignComponent {
   protected readonly capturer = inject(ScreenCapturerService);
 
   protected readonly target = computed(
-    () => this.capturer.currentCapture()?.chat ?? this.capturer.waitingFor(),
+    () => this.capturer.currentCapture()?.chat ?? this.capturer.waitingFor().at(0),
   );
   protected readonly duration = computed(() => minutesAndSeconds(this.capturer.durationInSec()));
 }

@@ -25,8 +25,8 @@ export class ScreenCapturerService implements ScreenRecorder {
   private readonly shell = inject(ShellBridgeService).shellBridge;
 
   readonly currentCapture = signal<ScreenCapture | null>(null);
-  /** Whose recording has ended, as by the browser's own bar, until a dialog offers it. */
-  readonly waitingFor = signal<RecordingTarget | null>(null);
+  /** Whose recordings have ended, as by the browser's own bar, and are not offered by a dialog yet. */
+  readonly waitingFor = signal<readonly RecordingTarget[]>([]);
   readonly durationInSec = signal(0);
   readonly isShownInDialog = signal(false);
   readonly recordings = new Map<string, File[]>();
@@ -88,7 +88,7 @@ export class ScreenCapturerService implements ScreenRecorder {
   }
 
   setFound(key: string): void {
-    if (targetKey(this.waitingFor()) === key) this.waitingFor.set(null);
+    this.waitingFor.update((targets) => targets.filter((target) => targetKey(target) !== key));
   }
 
   @LOG('ScreenCapturerService')
@@ -128,7 +128,7 @@ export class ScreenCapturerService implements ScreenRecorder {
     const file = new File(slices, name, { type: VIDEO_TYPE });
     const key = targetKey(chat);
     if (file.size) this.recordings.set(key, [...(this.recordings.get(key) ?? []), file]);
-    this.waitingFor.set(chat);
+    if (chat) this.waitingFor.update((targets) => [...targets, chat]);
     this.videoReady$.next({ key, file });
   }
 

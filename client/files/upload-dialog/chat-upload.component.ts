@@ -159,16 +159,19 @@ export class ChatUploadComponent implements OnInit {
   ngOnInit(): void {
     const { entries, leftCaption } = this.recording.open(this.chat(), this.recordingTarget());
     const draft = this.preEnteredMessage();
-    // Meanwhile, the text may have been changed in the composer, or sent. What nobody made a caption of follows it.
-    for (const one of entries)
-      if (one.draft && this.textOf(one.caption) === this.textOf(one.draft))
-        Object.assign(one, { caption: draft, draft });
+    // Meanwhile, the text may have grown in the composer, or been sent. What nobody made a caption of follows it.
+    for (const one of entries) {
+      if (!one.draft || this.textOf(one.caption) !== this.textOf(one.draft)) continue;
+      const current = this.textOf(draft).startsWith(this.textOf(one.draft)) ? draft : '';
+      Object.assign(one, { caption: current, draft: current });
+    }
     this.addedFileMessages.set(entries);
     this.leftCaption = leftCaption;
   }
 
+  /** The content of the composer that goes out as a caption. */
   takenDraft(): string {
-    return this.addedFileMessages().find(({ draft }) => draft)?.draft ?? '';
+    return this.addedFileMessages().find(({ draft, caption }) => draft && this.textOf(caption))?.draft ?? '';
   }
 
   isUntouched(): boolean {
@@ -232,8 +235,10 @@ export class ChatUploadComponent implements OnInit {
     const selected = this.selectedMsg();
     const remaining = this.addedFileMessages().filter((other) => other !== entry);
     const [first] = remaining;
-    // The composer is emptied with the first message, so its text must not go with a file.
-    const movesOn = !!entry.draft && !!first;
+    // The composer is emptied with the first message, so its text must not go with a file. And who removes one of two
+    // files may have described it before the right one was there.
+    const isReplaced = remaining.length === 1 && !this.textOf(first.caption);
+    const movesOn = !!first && (!!entry.draft || isReplaced);
     if (movesOn) {
       const texts = [entry.caption, first.caption].filter((caption) => this.textOf(caption));
       Object.assign(first, { caption: this.captionEditor().joinContents(texts), draft: entry.draft });

@@ -35,7 +35,7 @@ export class PendingUploadsService {
         ...entries,
         leftCaption,
       ]);
-      if (captions.some((one) => one?.caption)) askToStay(event);
+      if (captions.some((one) => one?.caption && one.caption !== one.draft)) askToStay(event);
     });
   }
 
