@@ -271,7 +271,7 @@ test('a resend delivers once, whether the answer was lost or the message', async
   }
 });
 
-test('pasted images and a GIF go out as pictures', async ({ page, server }) => {
+test('pasted images and a GIF go out as pictures, in their order', async ({ page, server }) => {
   await openBroadcasts(page);
   const sentFiles = () =>
     server.state.broadcastsByList
@@ -284,11 +284,17 @@ test('pasted images and a GIF go out as pictures', async ({ page, server }) => {
     canvas.getContext('2d')!.fillRect(0, 0, 40, 30);
     const picture = await canvas.convertToBlob();
     const clipboardData = new DataTransfer();
-    for (const name of ['gate.png', 'yard.png']) clipboardData.items.add(new File([picture], name, picture));
+    // The first takes the longest.
+    for (const [name, more] of [
+      ['gate.png', 4e6],
+      ['yard.png', 0],
+      ['roof.png', 0],
+    ] as const)
+      clipboardData.items.add(new File([picture, new Uint8Array(more)], name, picture));
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
   });
   await send();
-  await expect.poll(() => sentFiles().slice(-2).sort()).toEqual(['gate.png', 'yard.png']);
+  await expect.poll(() => sentFiles().slice(-3)).toEqual(['gate.png', 'yard.png', 'roof.png']);
 
   await press(page, 'Emojis');
   const picker = page.locator('app-emoji-picker');

@@ -28,12 +28,11 @@ function setUp({ text = ' Hello ', membersCount = 2, enterIsNewline = false, isL
       { provide: BroadcastService, useValue: lists },
       { provide: TolvarinService, useValue: { settings: { enterIsNewline } } },
       { provide: GlobalDialogMessageService, useValue: { showNotice } },
-      ...[BrowserSupportService, OutgoingMessageService, MessageAttachmentsService, ParserService].map(
-        (provide) => ({
-          provide,
-          useValue: {},
-        }),
-      ),
+      { provide: ParserService, useValue: { isMessageMarkdownStyled: async () => false } },
+      ...[BrowserSupportService, OutgoingMessageService, MessageAttachmentsService].map((provide) => ({
+        provide,
+        useValue: {},
+      })),
     ],
   });
   const fixture = TestBed.createComponent(BroadcastInputComponent);

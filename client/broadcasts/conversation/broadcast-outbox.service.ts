@@ -28,6 +28,7 @@ export interface Outgoing {
 interface Pending extends Outgoing {
   /** The list's newest message when this one was written, if that was known: the server's copy has a higher id. */
   newestId?: number;
+  isResent?: boolean;
 }
 
 /** Sends broadcasts, and keeps what is not out yet with its list, whichever list or page the user turns to. */
@@ -53,6 +54,8 @@ export class BroadcastOutboxService {
       return entry;
     }),
   );
+  /** The lists that something is being sent to. */
+  private readonly busy = new Set<number>();
   private countdown?: Subscription;
 
   /** What was typed and not sent. */
@@ -71,21 +74,23 @@ export class BroadcastOutboxService {
   }
 
   async sendText(listId: number, text: string, newestId?: number): Promise<void> {
-    const entry = this.hold({ listId, message: this.outgoingMessages.createMessage(text), newestId });
-    if (await this.parser.isMessageMarkdownStyled(text)) {
-      entry.message.setMetainfo(true);
-      this.keep(entry);
-    }
-    await this.transmit(entry);
+    await this.send(listId, this.outgoingMessages.createMessage(text), newestId);
   }
 
   async send(listId: number, message: Message, newestId?: number): Promise<void> {
-    await this.transmit(this.hold({ listId, message, newestId }));
+    Object.assign(message, { localId: crypto.randomUUID(), broadcast: true, location: null });
+    const entry = { listId, message, newestId };
+    this.keep(entry);
+    this.outgoing.update((all) => [...all, entry]);
+    await this.sendWaiting(listId);
   }
 
   async resend({ localId }: Message): Promise<void> {
     const entry = this.outgoing().find(({ message }) => message.localId === localId);
-    if (entry?.message.sendingError) await this.transmit(entry);
+    // Of a file that was not sent, only the name outlives the page.
+    if (!entry?.message.sendingError || (!entry.message.text && !entry.message.files.length)) return;
+    this.show({ ...entry, isResent: true }, false);
+    await this.sendWaiting(entry.listId);
   }
 
   discard(message: Message): void {
@@ -94,22 +99,27 @@ export class BroadcastOutboxService {
     this.outgoing.update((all) => all.filter(({ message }) => message.localId !== localId));
   }
 
-  private hold(entry: Pending): Pending {
-    Object.assign(entry.message, { localId: crypto.randomUUID(), broadcast: true, location: null });
-    this.keep(entry);
-    this.outgoing.update((all) => [...all, entry]);
-    return entry;
-  }
-
   private keep({ listId, message, newestId }: Pending): void {
     this.unsent.keep(message, { type: 'broadcast', id: listId }, newestId);
   }
 
+  /** One after another, so that the recipients get them in the order of their writing. */
+  private async sendWaiting(listId: number): Promise<void> {
+    if (this.busy.has(listId)) return;
+    this.busy.add(listId);
+    const next = () =>
+      this.outgoing().find((entry) => entry.listId === listId && !entry.message.sendingError);
+    for (let entry = next(); entry; entry = next()) await this.transmit(entry);
+    this.busy.delete(listId);
+  }
+
   private async transmit(entry: Pending): Promise<void> {
     const { listId, message } = entry;
-    // Of a file that was not sent, only the name outlives the page.
-    if (!message.text && !message.files.length) return;
-    this.show(entry, false);
+    if (!message.metaInfo && (await this.parser.isMessageMarkdownStyled(message.text))) {
+      message.setMetainfo(true);
+      this.keep(entry);
+      this.show(entry, false);
+    }
     if (!(await this.hasKnownRecipients(listId))) return this.show(entry, true);
     const [file] = message.files;
     const fileIds = await this.upload(message);
@@ -154,10 +164,10 @@ export class BroadcastOutboxService {
 
   /** A failed attempt may have lost only its answer, and the server would deliver a second one too. */
   private async findDelivered(
-    { listId, message, newestId }: Pending,
+    { listId, message, newestId, isResent }: Pending,
     fileIds: readonly number[],
   ): Promise<Message | ApiError | undefined> {
-    if (!message.sendingError || newestId === undefined) return undefined;
+    if (!isResent || newestId === undefined) return undefined;
     const recent = await firstValueFrom(this.api.content(listId, { limit: RECENT_MESSAGES, offset: 0 }));
     if (recent instanceof ApiError) return recent;
     return recent
