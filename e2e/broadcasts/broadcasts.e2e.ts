@@ -29,6 +29,12 @@ function readersOf(server: RunningServer, wanted: string) {
   return namesOf(server, ids);
 }
 
+const filesSentTo = ({ state }: RunningServer, listId: number) =>
+  state.broadcastsByList
+    .get(listId)
+    .flatMap(({ message_id }) => state.messages.get(message_id)!.file_ids)
+    .map((id) => state.files.get(id)!.name);
+
 async function openBroadcasts(page: Page): Promise<void> {
   await signIn(page);
   await area(page, 'Broadcasts').click();
@@ -271,13 +277,41 @@ test('a resend delivers once, whether the answer was lost or the message', async
   }
 });
 
+test('several files ask once about changed recipients, and tell once that their list is gone', async ({
+  page,
+  server,
+}) => {
+  await openBroadcasts(page);
+  const { broadcastLists } = server.state;
+  const { id, member_ids } = listNamed(server, 'Site contacts');
+  const sendFiles = async (...names: string[]) => {
+    await press(page.locator('app-broadcast-input'), 'Attachment');
+    const files = names.map((name) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) }));
+    await page.locator('app-chat-upload input[type=file]').setInputFiles(files);
+    await page.locator('app-chat-upload').getByRole('button', { name: 'Send', exact: true }).click();
+  };
+  const question = page.getByRole('dialog', { name: 'The recipients have changed' });
+  const failed = page.locator('app-chat-message .resend');
+
+  broadcastLists.update(broadcastLists.get(id)!, { member_ids: member_ids.slice(1) });
+  await sendFiles('a.txt', 'b.txt');
+  await press(question, 'Cancel');
+  await expect(failed).toHaveCount(2);
+  broadcastLists.update(broadcastLists.get(id)!, { member_ids });
+  await sendFiles('c.txt', 'd.txt', 'e.txt');
+  await press(question, 'Send');
+  await expect.poll(() => filesSentTo(server, id)).toEqual(['c.txt', 'd.txt', 'e.txt']);
+
+  broadcastLists.delete(id);
+  await sendFiles('f.txt', 'g.txt');
+  await expect(failed).toHaveCount(4);
+  await press(page, 'OK');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
 test('pasted images and a GIF go out as pictures, in their order', async ({ page, server }) => {
   await openBroadcasts(page);
-  const sentFiles = () =>
-    server.state.broadcastsByList
-      .get(listNamed(server, 'Site contacts').id)
-      .flatMap(({ message_id }) => server.state.messages.get(message_id)!.file_ids)
-      .map((id) => server.state.files.get(id)!.name);
+  const { id } = listNamed(server, 'Site contacts');
   const send = () => page.locator('app-chat-upload').getByRole('button', { name: /^Send/ }).click();
   await composer(page).evaluate(async (field) => {
     const canvas = new OffscreenCanvas(40, 30);
@@ -294,7 +328,7 @@ test('pasted images and a GIF go out as pictures, in their order', async ({ page
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
   });
   await send();
-  await expect.poll(() => sentFiles().slice(-3)).toEqual(['gate.png', 'yard.png', 'roof.png']);
+  await expect.poll(() => filesSentTo(server, id).slice(-3)).toEqual(['gate.png', 'yard.png', 'roof.png']);
 
   await press(page, 'Emojis');
   const picker = page.locator('app-emoji-picker');
@@ -302,7 +336,7 @@ test('pasted images and a GIF go out as pictures, in their order', async ({ page
   await picker.getByRole('searchbox').fill('red heart');
   await press(picker, 'red beating heart');
   await send();
-  await expect.poll(() => sentFiles().at(-1)).toBe('red-beating-heart.gif');
+  await expect.poll(() => filesSentTo(server, id).at(-1)).toBe('red-beating-heart.gif');
   await expect(page.locator('app-chat-message img[src^="blob:"]').last()).toHaveJSProperty(
     'naturalWidth',
     260,

@@ -120,7 +120,7 @@ export class BroadcastOutboxService {
       this.keep(entry);
       this.show(entry, false);
     }
-    if (!(await this.hasKnownRecipients(listId))) return this.show(entry, true);
+    if (!(await this.hasKnownRecipients(listId))) return this.holdBack(listId);
     const [file] = message.files;
     const fileIds = await this.upload(message);
     const stored = fileIds
@@ -140,6 +140,11 @@ export class BroadcastOutboxService {
     this.discard(message);
     this.sent$.next({ listId, message: stored });
     this.startCountdown();
+  }
+
+  /** The answer about one holds for all that wait behind it. */
+  private holdBack(listId: number): void {
+    for (const entry of this.outgoing()) if (entry.listId === listId) this.show(entry, true);
   }
 
   /** Nobody gets a message whom its writer did not see among the recipients. Without an answer, sending fails by itself. */
