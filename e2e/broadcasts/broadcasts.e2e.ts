@@ -295,6 +295,9 @@ test('several files ask once about changed recipients, and tell once that their 
 
   broadcastLists.update(broadcastLists.get(id)!, { member_ids: member_ids.slice(1) });
   await sendFiles('a.txt', 'b.txt');
+  await expect(question).toBeVisible();
+  const mayLeave = () => dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  expect(await page.evaluate(mayLeave)).toBe(false);
   await press(question, 'Cancel');
   await expect(failed).toHaveCount(2);
   broadcastLists.update(broadcastLists.get(id)!, { member_ids });

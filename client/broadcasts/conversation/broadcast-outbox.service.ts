@@ -1,5 +1,6 @@
 import { Injectable, inject, signal } from '@angular/core';
 import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
+import { askToStay } from '@base/leave-page';
 import { ParserService } from '@chats/entries/parser';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { Message } from '@core/models/chats/message';
@@ -58,6 +59,12 @@ export class BroadcastOutboxService {
   private readonly busy = new Set<number>();
   private countdown?: Subscription;
 
+  constructor() {
+    addEventListener('beforeunload', (event) => {
+      if (this.holdsFiles()) askToStay(event);
+    });
+  }
+
   /** What was typed and not sent. */
   draftFor(listId: number): string {
     return this.drafts.get(`${listId}`) ?? '';
@@ -97,6 +104,14 @@ export class BroadcastOutboxService {
     const { localId } = message;
     this.unsent.forget(message);
     this.outgoing.update((all) => all.filter(({ message }) => message.localId !== localId));
+  }
+
+  /** They are too large to be kept for the next start. */
+  private holdsFiles(): boolean {
+    return this.outgoing().some(
+      ({ message: { sendingError, files } }) =>
+        !sendingError && files.some(({ nativeFileObject }) => nativeFileObject),
+    );
   }
 
   private keep({ listId, message, newestId }: Pending): void {
