@@ -316,6 +316,7 @@ test('pasted images and a GIF go out as pictures, in their order', async ({ page
   await openBroadcasts(page);
   const { id } = listNamed(server, 'Site contacts');
   const send = () => page.locator('app-chat-upload').getByRole('button', { name: /^Send/ }).click();
+  await composer(page).click();
   await composer(page).evaluate(async (field) => {
     const canvas = new OffscreenCanvas(40, 30);
     canvas.getContext('2d')!.fillRect(0, 0, 40, 30);
@@ -330,8 +331,11 @@ test('pasted images and a GIF go out as pictures, in their order', async ({ page
       clipboardData.items.add(new File([picture, new Uint8Array(more)], name, picture));
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
   });
+  await expect(page.getByRole('textbox', { name: 'Description for gate.png' })).toBeFocused();
+  await page.keyboard.type('From today');
   await send();
   await expect.poll(() => filesSentTo(server, id).slice(-3)).toEqual(['gate.png', 'yard.png', 'roof.png']);
+  await expect(bubble(page, 'From today')).toHaveCount(1);
 
   await press(page, 'Emojis');
   const picker = page.locator('app-emoji-picker');

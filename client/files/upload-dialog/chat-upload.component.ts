@@ -121,6 +121,7 @@ export class ChatUploadComponent implements OnInit {
     );
     return Math.max(0, bytes / 1024 - (this.quota()?.freeSize ?? Infinity));
   });
+  private readonly dialog = viewChild.required<ElementRef<HTMLElement>>('dialog');
   private readonly addTile = viewChild.required<ElementRef<HTMLElement>>('addTile');
   private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');
   private leftCaption: FileCaption | null = null;
@@ -330,7 +331,13 @@ export class ChatUploadComponent implements OnInit {
   protected focus(): void {
     if (this.lifetime.destroyed) return;
     afterNextRender(
-      () => (this.selectedMsg() ? this.captionEditor().focusEnd() : this.addTile().nativeElement.focus()),
+      () => {
+        if (this.selectedMsg()) this.captionEditor().focusEnd();
+        else this.addTile().nativeElement.focus();
+        // The editor may still be loading. It takes the focus from here, but not from a field behind the dialog.
+        const dialog = this.dialog().nativeElement;
+        if (!dialog.contains(document.activeElement)) dialog.focus();
+      },
       { injector: this.injector },
     );
   }
