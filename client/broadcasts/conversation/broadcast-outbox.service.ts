@@ -124,8 +124,11 @@ export class BroadcastOutboxService {
     this.busy.add(listId);
     const next = () =>
       this.outgoing().find((entry) => entry.listId === listId && !entry.message.sendingError);
-    for (let entry = next(); entry; entry = next()) await this.transmit(entry);
-    this.busy.delete(listId);
+    try {
+      for (let entry = next(); entry; entry = next()) await this.transmit(entry);
+    } finally {
+      this.busy.delete(listId);
+    }
   }
 
   private async transmit(entry: Pending): Promise<void> {
