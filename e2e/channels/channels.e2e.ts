@@ -10,6 +10,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 import { choose, chooseFromMenu, openPanel, press, row } from '../support/steps';
+import { expectToast } from '../support/toasts';
 
 const mara = demoAccounts[1];
 const title = (page: Page) => page.locator('app-chat-head').getByRole('heading');
@@ -222,7 +223,13 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
   ]);
   const panel = await openPanel(page, 'Pending invitations');
   await press(panel, 'Invite');
-  for (const name of ['Ilse Okoro', 'Yusuf Adelmann']) await page.getByRole('option', { name }).click();
+  await page.getByRole('option', { name: 'Ilse Okoro' }).click();
+  await page.keyboard.type('yusuf');
+  // Whoever is in a hurry takes Yusuf for chosen.
+  await press(page, 'Send invitation');
+  await expectToast(page, '“yusuf” has not been chosen');
+  await expect(page.getByRole('option')).toHaveText([/Yusuf/]);
+  await page.keyboard.press('Enter');
   const { state } = server;
   const { id: yusuf } = state.users.find(({ first_name }) => first_name === 'Yusuf')!;
   state.memberships.delete(state.membershipsByUser.first(yusuf)!.id);

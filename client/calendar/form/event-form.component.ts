@@ -19,6 +19,7 @@ import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
@@ -97,6 +98,7 @@ export class EventFormComponent {
   private readonly departed = inject(DepartedPeopleService);
   private readonly destroyRef = inject(DestroyRef);
   private readonly dialogs = injectDialogs();
+  private readonly hasChosenAll = injectChoiceCheck();
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly channels = injectOwnChannels();
 
@@ -215,7 +217,7 @@ export class EventFormComponent {
   }
 
   protected async onSubmit(): Promise<void> {
-    if (!this.isValid() || this.preventSubmission()) return;
+    if (!this.isValid() || this.preventSubmission() || !this.hasChosenAll()) return;
     this.preventSubmission.set(true);
     const author: Author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
     const event = getEventFromEventForm(this.value(), author, this.event());

@@ -11,6 +11,7 @@ import {
 import { UserGroup } from '@core/models/people/user-group';
 import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
+import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { AlertComponent } from '@kit/panels/alert.component';
@@ -51,6 +52,7 @@ export class UserGroupEditComponent implements OnInit {
   readonly closed = output<void>();
   private readonly lifetime = inject(DestroyRef);
   private readonly query = injectQuery();
+  private readonly hasChosenAll = injectChoiceCheck();
 
   protected readonly draft = injectGroupDraft();
   protected readonly state = signal<'loading' | 'loaded' | 'failed'>('loading');
@@ -67,6 +69,7 @@ export class UserGroupEditComponent implements OnInit {
   }
 
   protected async submitEditing(): Promise<void> {
+    if (!this.hasChosenAll()) return;
     this.isSaving.set(true);
     const outcome = await this.draft.save();
     this.isSaving.set(false);

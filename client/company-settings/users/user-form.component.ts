@@ -21,6 +21,7 @@ import { userAttributeMaxLength } from '@core/models/people/user-attribute';
 import { UserGroup } from '@core/models/people/user-group';
 import { ApiError } from '@core/request/api-error';
 import { ButtonComponent } from '@kit/button/button.component';
+import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ElementInitDirective } from '@kit/directives/element-init.directive';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
@@ -149,6 +150,7 @@ export class UserFormComponent {
       !this.lacksRole() &&
       !this.validity()?.isWrong(),
   );
+  private readonly hasChosenAll = injectChoiceCheck();
   private readonly changes = new UserChanges(this.manage, this.companyId);
   private readonly edits = injectSharedEdits<UserDraft>({
     firstName: `${TEXTS}.forename.label`,
@@ -165,7 +167,7 @@ export class UserFormComponent {
   }
 
   protected async onSubmit(): Promise<void> {
-    if (!this.isValid() || this.isLoading()) return;
+    if (!this.isValid() || this.isLoading() || !this.hasChosenAll()) return;
     this.isLoading.set(true);
     this.failures.set([]);
     const id = this.user().id || (this.result() ?? (await this.createUser()))?.user.id;

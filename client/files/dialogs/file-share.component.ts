@@ -21,6 +21,7 @@ import type { CloudFile } from '@core/models/files/cloud-file';
 import { typeRefs } from '@core/models/files/file-types';
 import { selectCompanies } from '@core/store/companies';
 import { EncryptionService } from '@crypto/encryption.service';
+import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
@@ -62,6 +63,7 @@ export class FileShareComponent {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly companies = inject(Store).selectSignal(selectCompanies);
   private readonly lifetime = inject(DestroyRef);
+  private readonly hasChosenAll = injectChoiceCheck();
 
   protected readonly typeRefs = typeRefs;
   protected readonly files = computed(() => [...(this.message()?.files ?? this.filesToShare())]);
@@ -84,7 +86,7 @@ export class FileShareComponent {
   };
 
   protected async send(): Promise<void> {
-    if (this.isSending()) return;
+    if (this.isSending() || !this.hasChosenAll()) return;
     this.isSending.set(true);
     this.failed.set([]);
     const files = await this.filesWithKey();

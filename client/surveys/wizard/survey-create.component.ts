@@ -16,6 +16,7 @@ import { PollPrivacyType } from '@core/models/surveys/survey';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { FeedbackService } from '@core/services/feedback.service';
 import { selectPermissions } from '@core/store/permissions';
+import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
@@ -88,6 +89,7 @@ export class SurveyCreateComponent implements OnInit {
   private readonly destroyRef = inject(DestroyRef);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly writableChannels = injectWritableChannels();
+  private readonly hasChosenAll = injectChoiceCheck();
   private readonly datePickers = viewChildren(DateTimePickerComponent);
 
   private readonly edits = injectSharedEdits<SurveyContent>(
@@ -214,6 +216,7 @@ export class SurveyCreateComponent implements OnInit {
       this.errorMessage.set('owlDateTime.wrong');
       return false;
     }
+    if (!this.hasChosenAll()) return false;
     const problem = form.verifySurveyModel(target);
     if (!problem) return true;
     form.actualQuestion = problem.question ?? form.actualQuestion;

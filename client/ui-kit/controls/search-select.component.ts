@@ -24,6 +24,7 @@ import { SearchInputComponent } from './search-input.component';
   template: `
     <div [class.search-input-fix-top]="fixSearchToTop()">
       <app-search-input
+        data-for-choice
         [class.hasFocus]="hasFocus()"
         [disabled]="disabled()"
         [searchAutomatically]="false"

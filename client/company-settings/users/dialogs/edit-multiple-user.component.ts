@@ -17,6 +17,7 @@ import { UserGroup } from '@core/models/people/user-group';
 import { ApiError } from '@core/request/api-error';
 import { AvatarWrapperComponent } from '@kit/avatar/avatar-wrapper.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
+import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { loadedList } from '@kit/lists/loaded-list';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
@@ -158,6 +159,7 @@ export class EditMultipleUserComponent {
   private readonly manage = inject(ManageService);
   private readonly changes = new UserChanges(this.manage, this.companyId);
   private readonly lifetime = inject(DestroyRef);
+  private readonly hasChosenAll = injectChoiceCheck();
 
   /** Of one person, what they have is shown and edited. To several, something is added. */
   protected readonly onlyUser = computed(() =>
@@ -207,7 +209,7 @@ export class EditMultipleUserComponent {
 
   protected async save(): Promise<void> {
     // A tap leaves the date field and presses the button before the screen can lock it.
-    if (this.isLoading() || !this.maySave()) return;
+    if (this.isLoading() || !this.maySave() || !this.hasChosenAll()) return;
     this.isLoading.set(true);
     this.refusal.set(
       await changeAll(this.manage, this.companyId, idsOf(this.selectedUsers()), (ids) => this.send(ids)),
