@@ -50,7 +50,11 @@ test('two people like, forward and delete, and see it at once in chat and panels
   await choose(received, 'Forward');
   const dialog = otherPage.getByRole('dialog', { name: 'Forward message' });
   await expect(dialog.getByRole('button', { name: 'Share' })).toBeDisabled();
-  await dialog.getByPlaceholder('Search chats and people').fill('canteen');
+  const search = dialog.getByPlaceholder('Search chats and people');
+  // Enter would send to both what only one is to read.
+  await search.fill('jonas');
+  await expect(dialog.getByRole('option')).toHaveText([/^Jonas \w+$/, 'Jonas, Dieter']);
+  await search.fill('canteen');
   await expect(dialog.getByRole('option')).toHaveCount(1);
   await expectAccessible(otherPage);
   await otherPage.keyboard.press('Enter');

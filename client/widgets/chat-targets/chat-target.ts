@@ -1,3 +1,4 @@
+import { bestFirst } from '@base/text/fuzzy-search';
 import { Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 
@@ -16,3 +17,13 @@ const timeOf = (target: ChatTarget): number => (target instanceof Chat && target
 /** Channels, then conversations, each with the latest activity first; then people as they came. */
 export const inTargetOrder = (targets: readonly ChatTarget[]): ChatTarget[] =>
   targets.toSorted((a, b) => rankOf(a) - rankOf(b) || timeOf(b) - timeOf(a));
+
+const isGroup = (target: ChatTarget): boolean =>
+  target instanceof Chat && target.type === ChatTypeEnum.Conversation && target.members.length > 1;
+
+/** The best match first. A group bears the names of its members, and whoever types one of them means that person. */
+export const inSearchOrder = (term: string, targets: readonly ChatTarget[]): ChatTarget[] =>
+  bestFirst(
+    term,
+    inTargetOrder(targets).toSorted((a, b) => Number(isGroup(a)) - Number(isGroup(b))),
+  );

@@ -1,11 +1,10 @@
 import { DestroyRef, inject, signal } from '@angular/core';
-import { bestFirst } from '@base/text/fuzzy-search';
 import { SearchService } from '@api/messages/search.service';
 import { UsersService } from '@api/users/users.service';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import type { Observable, Subscription } from 'rxjs';
-import { type ChatTarget, inTargetOrder, targetKey } from './chat-target';
+import { type ChatTarget, inSearchOrder, targetKey } from './chat-target';
 
 /** The first answer holds this many people, too. */
 const USERS_PER_PAGE = 40;
@@ -52,9 +51,7 @@ export class TargetSearch {
       this.usersOffset += USERS_PER_PAGE;
       this.reachedEnd = !isFirst && page.length < USERS_PER_PAGE;
       const known = new Set(this.found().map(targetKey));
-      const added = bestFirst(this.term(), inTargetOrder(page)).filter(
-        (target) => !known.has(targetKey(target)),
-      );
+      const added = inSearchOrder(this.term(), page).filter((target) => !known.has(targetKey(target)));
       this.found.update((found) => [...found, ...added]);
     });
   }
