@@ -78,9 +78,17 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   expect([stored().status?.name, stored().image === picture]).toEqual(['On the east line', false]);
   const shown = page.locator('app-profile-info-settings app-profile-image img').first();
   const uploaded = await shown.getAttribute('src');
-  server.faults.next('/account/reset_profile_image', 'lost answer');
+  const question = page.getByRole('dialog', { name: 'Random profile picture' });
   await press(page, 'Random profile picture');
+  await press(question, 'Cancel');
+  await expect(shown).toHaveAttribute('src', uploaded!);
+  await press(page, 'Random profile picture');
+  server.faults.next('/account/reset_profile_image', 'lost answer');
+  await press(question, 'Replace');
   await expect(shown).not.toHaveAttribute('src', uploaded!);
+  const random = await shown.getAttribute('src');
+  await press(page, 'Random profile picture');
+  await expect(shown).not.toHaveAttribute('src', random!);
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
   await expectAccessible(page);
 

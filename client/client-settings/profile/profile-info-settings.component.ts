@@ -15,6 +15,7 @@ import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ImageChooserComponent } from '@kit/file-input/image-chooser.component';
 import { IconComponent } from '@kit/icon/icon.component';
+import { injectDialogs } from '@kit/modal/dialogs';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
@@ -28,6 +29,12 @@ import { ServerSetting } from '../server-setting';
 import { DeleteAccountComponent } from './delete-account.component';
 
 const PICTURE_ERROR = 'dashboard.settings.profileInfo.profileImage.error';
+const LOSES_PICTURE = {
+  title: 'dashboard.settings.profileInfo.profileImage.button.reset',
+  message: 'dashboard.chats.sidebar.chatInfo.deleteModal.description2',
+  confirm: 'sharedEdits.replace',
+  danger: true,
+};
 
 /** The user's picture, ids, status and attributes. */
 @Component({
@@ -55,6 +62,7 @@ export class ProfileInfoSettingsComponent {
   protected readonly session = inject(TolvarinService);
   private readonly account = inject(AccountService);
   private readonly own = inject(OwnAccountService);
+  private readonly dialogs = injectDialogs();
   protected readonly copyId = injectCopy();
 
   protected readonly megolmEnabled = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Megolm);
@@ -63,6 +71,8 @@ export class ProfileInfoSettingsComponent {
   protected readonly loading = signal(false);
   protected readonly pictureResult = signal<boolean | null>(null);
   protected readonly pictureError = signal(PICTURE_ERROR);
+  /** The last one that the server chose here. */
+  private randomImage = '';
   private readonly storedStatus = computed(() => this.userInfo().status);
   protected readonly status = draftOf(this.storedStatus);
   protected readonly isStatusChanged = computed(() => this.status() !== this.storedStatus());
@@ -78,10 +88,12 @@ export class ProfileInfoSettingsComponent {
   protected readonly saveImage = (picture: string): Promise<string | undefined> =>
     this.changeImage(this.account.storeProfileImage(picture));
 
-  /** The server chooses a picture. */
+  /** The server chooses a picture, and deletes the one before it, which may be the user's own. */
   protected async resetImage(): Promise<void> {
+    const isReplaceable = this.userInfo().image === this.randomImage;
+    if (!isReplaceable && !(await this.dialogs.confirm(LOSES_PICTURE))) return;
     const failure = await this.changeImage(this.account.resetProfileImage());
-    if (!failure) return;
+    if (!failure) return void (this.randomImage = this.userInfo().image);
     this.pictureError.set(failure);
     this.pictureResult.set(false);
   }
