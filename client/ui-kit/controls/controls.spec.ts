@@ -14,6 +14,7 @@ import { type FilterResult, OptionsListComponent } from '../lists/options-list.c
 import { SliderComponent, SliderItemComponent } from '../panels/slider.component';
 import { DraggableWindowComponent } from '../window/draggable-window.component';
 import { LabelInputComponent } from './label-input.component';
+import { SearchInputComponent } from './search-input.component';
 import { ToggleComponent } from './toggle.component';
 
 beforeEach(() => {
@@ -61,6 +62,34 @@ it.each([{ type: 'number' }, { numeric: true }])(
     expect([field.value, report.mock.lastCall]).toEqual(['350', ['350']]);
   },
 );
+
+it('leads by Tab from field to field, and back over the switch of a password', async () => {
+  @Component({
+    changeDetection: ChangeDetectionStrategy.OnPush,
+    imports: [LabelInputComponent, SearchInputComponent],
+    template: `<app-label-input /><app-label-input type="password" /><app-search-input /><input />`,
+  })
+  class HostComponent {}
+  const fixture = TestBed.createComponent(HostComponent);
+  await fixture.whenStable();
+  const fields: HTMLInputElement[] = [...fixture.nativeElement.querySelectorAll('input')];
+  const type = async (...texts: string[]) => {
+    for (const text of texts) {
+      await userEvent.keyboard(text);
+      await fixture.whenStable();
+    }
+    return fields.map(({ value }) => value);
+  };
+  fields[0].focus();
+  const typed = ['Finn', 'van Dijk', 'a b', 'c d'];
+  expect(await type('Finn', '{Tab}', 'van Dijk', '{Tab}', 'a b', '{Tab}', 'c d')).toEqual(typed);
+  const back = '{Shift>}{Tab}{/Shift}';
+  expect([await type(back, back, ' '), fields[1].type]).toEqual([typed, 'text']);
+
+  fields[1].focus();
+  await userEvent.click(fixture.nativeElement.querySelectorAll('app-label-input button')[1]);
+  expect([await type('!'), fields[1].type]).toEqual([['Finn', 'van Dijk!', 'a b', 'c d'], 'password']);
+});
 
 it('sends a form once until its button shows whether it works, and while it does', async () => {
   @Component({

@@ -54,6 +54,7 @@ import { FormControlBase, provideFormControl } from './form-control';
     @if (_searchTerm()) {
       <button
         type="button"
+        tabindex="-1"
         [attr.aria-label]="'label.clear' | translate"
         (mousedown)="$event.preventDefault()"
         (click)="clear()"

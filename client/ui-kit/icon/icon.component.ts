@@ -16,7 +16,12 @@ export function iconAddress(icon: string | null | undefined, filled: boolean): s
       <use [attr.href]="address()" [attr.xlink:href]="address()" />
     </svg>
     @if (hasButtonBehaviour()) {
-      <button type="button" class="cursor-pointer" [attr.aria-label]="ariaLable() || null"></button>
+      <button
+        type="button"
+        class="cursor-pointer"
+        [attr.aria-label]="ariaLable() || null"
+        [attr.tabindex]="isTabStop() ? null : -1"
+      ></button>
     }
   `,
   styleUrl: './icon.component.css',
@@ -34,6 +39,7 @@ export class IconComponent {
   readonly circled = input(false);
   readonly hasButtonBehaviour = input(false);
   readonly ariaLable = input('');
+  readonly isTabStop = input(true);
 
   protected readonly address = computed(() => iconAddress(this.icon(), this.filled()));
   protected readonly directional = computed(() => directionalIcons.has(this.icon() ?? ''));
