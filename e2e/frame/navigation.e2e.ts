@@ -1,6 +1,7 @@
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { drag, row } from '../support/steps';
 
 test('switching the organisation leaves its channel, but not a conversation', async ({ page }) => {
   await signIn(page);
@@ -56,4 +57,15 @@ test('the gear keeps its mark on each page that its menu leads to', async ({ pag
     await expect(gear).toHaveAttribute('aria-current', 'page');
     expect(await mark()).not.toBe('none');
   }
+});
+
+test('a click that slips a little still follows its link', async ({ page }) => {
+  await signIn(page);
+  const chat = row(page, 'Mara Lindqvist');
+  await drag(chat, [6, 0]);
+  await expect(page).toHaveURL(/#\/chats\/messages/);
+  await drag(chat.locator('img'), [6, 0]);
+  await expect(page).toHaveURL(/#\/contacts\/profile/);
+  await drag(page.getByRole('navigation').getByRole('link', { name: 'Files' }), [0, 6]);
+  await expect(page).toHaveURL(/#\/cloud/);
 });
