@@ -212,6 +212,14 @@ describe('date and time picker', () => {
     expect([control.value, panel()]).toEqual([min, null]);
   });
 
+  it('is written anew from the first click on', async () => {
+    const { control, field, press } = await show(new Date(2026, 9, 15, 16, 30));
+    await press('{Escape}{Tab}');
+    await userEvent.click(field);
+    await press('12/24/2026, 18:30{Enter}');
+    expect(local(control.value)).toBe('2026-12-24 18:30');
+  });
+
   it('reaches another year through its title', async () => {
     const { control } = await show(new Date(2028, 1, 29, 9, 0));
     await page.getByRole('button', { name: 'February 2028' }).click();
