@@ -23,6 +23,7 @@ test('a directory server is added, edited in spite of a refusal, tested, switche
 }) => {
   await open(page, 'ldap');
   await button(page, 'Add server').click();
+  await expect(page.getByLabel('Server *')).toBeFocused();
   for (const [label, value] of Object.entries({
     Server: 'new.example',
     Port: '389',
@@ -215,6 +216,7 @@ test.describe('in the edition with an audit log', () => {
   test('changes to backups and partner servers enter the log', async ({ page, server }) => {
     await open(page, 'backups');
     await choose(page, 'Every night', 'Edit');
+    await expect(page.getByLabel('Description')).toBeFocused();
     await page.getByLabel('Minute *').fill('61');
     await button(page, 'Save').click();
     await expect(page.getByText('The minute must be')).toBeVisible();

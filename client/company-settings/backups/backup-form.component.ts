@@ -12,6 +12,7 @@ import {
 import { CompanyService } from '@api/company/company.service';
 import { BackupJob } from '@core/models/server/server-administration';
 import { ApiError } from '@core/request/api-error';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { findLatest, injectSharedEdits } from '@kit/modal/shared-edits';
@@ -26,7 +27,13 @@ import { type BackupDraft, fields } from './backup-fields';
  */
 @Component({
   selector: 'app-backup-form',
-  imports: [DIALOG_PARTS, FormRedirectionGuardComponent, RecordFieldsComponent, RefusalComponent],
+  imports: [
+    DIALOG_PARTS,
+    FocusOnInitDirective,
+    FormRedirectionGuardComponent,
+    RecordFieldsComponent,
+    RefusalComponent,
+  ],
   template: `
     <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
       <app-modal
@@ -36,7 +43,9 @@ import { type BackupDraft, fields } from './backup-fields';
         (close)="closed.emit(isUnclear ? 'unclear' : null)"
       >
         <app-modal-head>{{ 'dashboard.companySettings.backup.newModal.title' | translate }}</app-modal-head>
-        <app-modal-content><app-record-fields [fields]="fields" [(record)]="draft" /></app-modal-content>
+        <app-modal-content
+          ><app-record-fields appFocusOnInit [fields]="fields" [(record)]="draft"
+        /></app-modal-content>
         <app-modal-footer>
           <div class="foot">
             @if (refusal(); as error) {

@@ -14,6 +14,7 @@ import { LdapServer } from '@core/models/company/ldap-server';
 import { ApiError } from '@core/request/api-error';
 import { FeedbackService } from '@core/services/feedback.service';
 import { ButtonComponent } from '@kit/button/button.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { findLatest, injectSharedEdits } from '@kit/modal/shared-edits';
@@ -36,6 +37,7 @@ const REFUSALS: Record<string, string | undefined> = {
   selector: 'app-ldap-settings-form',
   imports: [
     ButtonComponent,
+    FocusOnInitDirective,
     FormRedirectionGuardComponent,
     FullscreenModalComponent,
     RecordFieldsComponent,
@@ -57,7 +59,7 @@ const REFUSALS: Record<string, string | undefined> = {
           <app-tabs>
             @for (tab of tabs; track tab.title) {
               <app-tab-item [label]="tab.title | translate">
-                <app-record-fields [fields]="tab.fields" [(record)]="ldap" />
+                <app-record-fields [appFocusOnInit]="$first" [fields]="tab.fields" [(record)]="ldap" />
               </app-tab-item>
             }
           </app-tabs>

@@ -2,7 +2,10 @@ import { afterNextRender, booleanAttribute, Directive, ElementRef, inject, input
 
 import { typeAhead } from './typed-ahead';
 
-/** Puts the cursor into the field when it is shown, with its text selected, unless the user was quicker. Also for an `app-button`. */
+/**
+ * Puts the cursor into the field when it is shown, with its text selected, unless the user was quicker. Among several it
+ * is the first that takes text. Also for an `app-button`.
+ */
 @Directive({ selector: '[appFocusOnInit]' })
 export class FocusOnInitDirective {
   /** False where another field comes first this time. */
@@ -13,7 +16,7 @@ export class FocusOnInitDirective {
     afterNextRender(() => {
       if (!this.appFocusOnInit()) return;
       const isField = this.element instanceof HTMLInputElement;
-      const field = isField ? this.element : this.element.querySelector('input');
+      const field = isField ? this.element : this.element.querySelector<HTMLInputElement>('input:read-write');
       // The step before may end while a dialog is open above it, in which somebody types.
       const dialog = document.activeElement?.closest('[aria-modal="true"]');
       if (dialog && !dialog.contains(this.element)) return;
