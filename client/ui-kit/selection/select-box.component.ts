@@ -179,6 +179,8 @@ export class SelectBoxComponent extends FormControlBase<any> {
       if (!isOpen) this.open();
       else if (confirms) this.choose(this.matches()[this.active()]?.option);
       else this.active.update((at) => Math.max(0, Math.min(at + step, last)));
+    } else if (this.clearable() && !isOpen && (key === 'Delete' || key === 'Backspace')) {
+      if (this.chosenText()) this.empty(event.target as HTMLInputElement);
     } else if (this.searchable()) {
       // The first letter replaces the chosen text that the closed box shows.
       if (!isOpen && key.length === 1) (event.target as HTMLInputElement).select();

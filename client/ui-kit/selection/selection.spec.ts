@@ -93,7 +93,7 @@ describe('select box', () => {
     const { instance, press } = await show(SelectBoxComponent, { options, multiple: true, clearable: true });
     const changes: unknown[] = [];
     instance.registerOnChange((value) => changes.push(value));
-    await press(' ', ' ', '{ArrowDown} ', '{ArrowDown} ', '{Tab}{Enter}');
+    await press(' ', ' ', '{ArrowDown} ', '{ArrowDown} ', '{Escape}{Delete}');
     expect(changes).toEqual([[0], [0, 2], []]);
   });
 });
