@@ -1,4 +1,5 @@
 import type { Route, Routes } from '@angular/router';
+import { unsavedWorkGuard } from '@kit/modal/unsaved-work';
 import { ClientSettingsSidebarType as Page } from './sections';
 
 const pages: Record<Page, Route['loadComponent']> = {
@@ -44,6 +45,10 @@ export const clientSettingsRoutes: Routes = [
   {
     path: '',
     loadComponent: () => import('./client-settings.component').then((m) => m.ClientSettingsComponent),
-    children: Object.entries(pages).map(([path, loadComponent]) => ({ path, loadComponent })),
+    children: Object.entries(pages).map(([path, loadComponent]) => ({
+      path,
+      loadComponent,
+      canDeactivate: [unsavedWorkGuard],
+    })),
   },
 ];

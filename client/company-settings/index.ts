@@ -1,10 +1,10 @@
 import { inject } from '@angular/core';
 import { type CanActivateChildFn, type CanActivateFn, Router, type Routes } from '@angular/router';
+import { unsavedWorkGuard } from '@kit/modal/unsaved-work';
 import { provideState } from '@ngrx/store';
 import { AdministeredCompany } from '@widgets/role-picker/administered-company';
 import { CompanySettingsService } from './company-settings.service';
 import { CompanySettingsSidebarType as Page, pages } from './pages';
-import { unsavedWorkGuard } from './unsaved-work';
 import { userImportAsyncTokens } from './user-import/user-import-tokens';
 import { provideActiveSidebarUser } from './users/active-sidebar-user';
 

@@ -48,8 +48,9 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   await says(page, 'already in use');
   await expect(page.getByRole('button', { name: 'Save' })).toBeEnabled();
   await expectAccessible(page);
-
   await open(page, 'Privacy');
+  await press(page.getByRole('dialog'), 'Discard');
+
   const online = page.getByRole('checkbox', { name: 'Show online status' });
   server.faults.next('/account/toggle_online_status', { refuse: 'operation_failed' });
   await online.press('Space');
@@ -66,6 +67,8 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
 
   await open(page, 'Profile');
   await fill(page, 'Status', 'On the east line');
+  await open(page, 'Privacy');
+  await press(page.getByRole('dialog'), 'Cancel');
   await press(page, 'Save');
   await says(page, 'Status updated');
   const picture = stored().image;

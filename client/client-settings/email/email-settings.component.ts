@@ -10,6 +10,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
+import { keepUnsavedWork } from '@kit/modal/unsaved-work';
 import { CardComponent } from '@kit/panels/card.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
@@ -72,6 +73,10 @@ export class EmailSettingsComponent {
   protected readonly deviceNotifications = new AccountSetting('deviceNotifications', (isOn) =>
     this.account.toggleDeviceNotifications(isOn),
   );
+
+  constructor() {
+    keepUnsavedWork(this.canSave);
+  }
 
   protected async saveEmailAdress(): Promise<void> {
     if (!this.canSave()) return;

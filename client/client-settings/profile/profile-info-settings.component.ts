@@ -16,6 +16,7 @@ import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ImageChooserComponent } from '@kit/file-input/image-chooser.component';
 import { IconComponent } from '@kit/icon/icon.component';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { keepUnsavedWork } from '@kit/modal/unsaved-work';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
@@ -87,6 +88,10 @@ export class ProfileInfoSettingsComponent {
 
   protected readonly saveImage = (picture: string): Promise<string | undefined> =>
     this.changeImage(this.account.storeProfileImage(picture));
+
+  constructor() {
+    keepUnsavedWork(() => this.isStatusChanged() && !this.statusSetting.isSaving());
+  }
 
   /** The server chooses a picture, and deletes the one before it, which may be the user's own. */
   protected async resetImage(): Promise<void> {

@@ -17,6 +17,7 @@ import { RadioButtonComponent } from '@kit/controls/radio-button.component';
 import { loadedList } from '@kit/lists/loaded-list';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
+import { keepUnsavedWork } from '@kit/modal/unsaved-work';
 import { CardComponent } from '@kit/panels/card.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
@@ -28,7 +29,6 @@ import { firstValueFrom, type Observable } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { type CompanyField, CompanyForm, type CompanyRecord, recordOf } from './company-form';
 import { reasonOf } from '../refusal.component';
-import { keepUnsavedWork } from '../unsaved-work';
 import { LogoChooserComponent } from './logo-chooser.component';
 
 const { ExportUsers, ManagedChannels, Marketplace } = CompanyFeaturesEnum;

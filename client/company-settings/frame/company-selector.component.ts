@@ -5,10 +5,10 @@ import { CompanyLogoComponent } from '@kit/avatar/company-logo.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { UnsavedWork } from '@kit/modal/unsaved-work';
 import { type Option, SelectBoxComponent } from '@kit/selection/select-box.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CompanySettingsService } from '../company-settings.service';
-import { UnsavedWork } from '../unsaved-work';
 import { MemberCountComponent } from './member-count.component';
 
 /** Chooses the organisation to administer, and creates new ones. */

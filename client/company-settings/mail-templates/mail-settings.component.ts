@@ -15,6 +15,7 @@ import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
+import { keepUnsavedWork, UnsavedWork } from '@kit/modal/unsaved-work';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -23,7 +24,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { injectLateRefusal } from '../late-refusal';
-import { keepUnsavedWork, UnsavedWork } from '../unsaved-work';
 import { MailEditorComponent } from './mail-editor.component';
 
 const T = 'dashboard.companySettings.templates';

@@ -10,6 +10,7 @@ import { afterPress } from '@kit/controls/after-press';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
+import { keepUnsavedWork } from '@kit/modal/unsaved-work';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -20,7 +21,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { injectLateRefusal } from '../late-refusal';
-import { keepUnsavedWork } from '../unsaved-work';
 
 /** The length is a text once somebody has typed it. */
 type Policy = Omit<Required<PasswordRestrictions>, 'pw_min_length'> & { pw_min_length: number | string };

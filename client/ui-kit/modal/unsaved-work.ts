@@ -1,14 +1,16 @@
 import { Location } from '@angular/common';
 import { DestroyRef, effect, inject, Injectable } from '@angular/core';
 import type { CanDeactivateFn } from '@angular/router';
+
 import { askToStay } from '@base/leave-page';
-import { injectDialogs } from '@kit/modal/dialogs';
-import { LOSES_TEXT } from '@kit/modal/form-care';
-import { BackLayers } from '@kit/overlay/back-layers';
+
+import { BackLayers } from '../overlay/back-layers';
+import { injectDialogs } from './dialogs';
+import { LOSES_TEXT } from './form-care';
 
 type Exists = () => boolean;
 
-/** What the open page of the administration holds and has not saved. Whatever would lead away from the page asks here first. */
+/** What the open page of the settings holds and has not saved. Whatever would lead away from the page asks here first. */
 @Injectable({ providedIn: 'root' })
 export class UnsavedWork {
   private readonly dialogs = injectDialogs();
