@@ -140,6 +140,8 @@ test('a relayed voice call survives lost signals, and mute holds for a new micro
 
   await button(otherPage, 'Hang up').click();
   await expectEnded(page, otherPage);
+  await page.keyboard.type('Thank you');
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toHaveText('Thank you');
   await expect.poll(() => server.state.calls.all().map(({ status }) => status)).toEqual(['ended']);
 });
 

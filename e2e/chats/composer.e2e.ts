@@ -3,6 +3,7 @@ import { demoAccounts } from '../../server/demo/demo';
 import { expect, test } from '../support/fixtures';
 import { bubble, choose, write } from '../support/messages';
 import { signIn } from '../support/sign-in';
+import { expectToast } from '../support/toasts';
 
 const mara = demoAccounts[1];
 
@@ -168,6 +169,56 @@ test('whoever clicks a chat and types at once finds each letter there', async ({
   await expect(field(page)).toHaveText('for Mara only');
   await openChat(page, 'it-help');
   await expect(field(page)).toHaveText('for help');
+});
+
+test.describe('with the clipboard', () => {
+  test.use({ permissions: ['clipboard-read', 'clipboard-write'] });
+
+  test('whoever types or pastes after a click goes on writing where they were', async ({ page }) => {
+    await signIn(page);
+    await openChat(page, 'control-room');
+    const picture = page.locator('app-chat-message-file img').last();
+    const message = bubbles(page, 'West: 198 points');
+    await expect(picture).toBeVisible();
+    await page.keyboard.type('()');
+    await page.keyboard.press('ArrowLeft');
+    const acts: Record<string, () => Promise<void>> = {
+      message: () => message.click(),
+      selection: () => message.locator('.message-text').dblclick({ position: { x: 5, y: 5 } }),
+      menu: async () => {
+        await choose(message, 'Copy text');
+        await expectToast(page, 'Text was copied to clipboard');
+      },
+      picture: async () => {
+        await picture.click();
+        await expect(page.getByRole('dialog')).toBeVisible();
+        await page.keyboard.press('Escape');
+        await expect(page.getByRole('dialog')).toHaveCount(0);
+      },
+      button: () => page.getByRole('button', { name: 'Formatting' }).focus(),
+    };
+    let written = '';
+    for (const [name, act] of Object.entries(acts)) {
+      await act();
+      await page.keyboard.type(`after a ${name} `);
+      written += `after a ${name} `;
+      await expect(field(page)).toHaveText(`(${written})`);
+    }
+
+    const word = message.locator('.message-text');
+    await word.dblclick({ position: { x: 5, y: 5 } });
+    await page.keyboard.press('Control+c');
+    await page.keyboard.press('Control+v');
+    await expect(field(page)).toHaveText(`(${written}West)`);
+    await page.evaluate(async () => {
+      const canvas = new OffscreenCanvas(40, 30);
+      canvas.getContext('2d')!.fillRect(0, 0, 40, 30);
+      await navigator.clipboard.write([new ClipboardItem({ 'image/png': canvas.convertToBlob() })]);
+    });
+    await message.click();
+    await page.keyboard.press('Control+v');
+    await expect(page.getByRole('dialog').getByRole('img').first()).toBeVisible();
+  });
 });
 
 test('pasted code keeps its indentation, a link its address, and a table its rows, cells and numbers', async ({

@@ -21,6 +21,7 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { takeStrayKeys } from '@kit/directives/typed-ahead';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BroadcastOutboxService } from './broadcast-outbox.service';
@@ -57,12 +58,21 @@ export class BroadcastInputComponent {
 
   constructor() {
     afterRenderEffect(() => this.autoGrow());
+    const field = () => this.field().nativeElement;
+    takeStrayKeys(field, () => {
+      field().focus();
+      field().selectionStart = field().selectionEnd;
+    });
   }
 
-  /** The field can take the focus only once it is no longer inert. A phone would bring up its keyboard. */
+  /** A phone would bring up its keyboard. */
+  focusOnDesktop(): void {
+    if (!this.isMobile) this.field().nativeElement.focus();
+  }
+
+  /** The field can take the focus only once it is no longer inert. */
   focusWhenShown(): void {
-    if (!this.isMobile)
-      afterNextRender(() => this.field().nativeElement.focus(), { injector: this.injector });
+    afterNextRender(() => this.focusOnDesktop(), { injector: this.injector });
   }
 
   protected edit(text: string): void {

@@ -25,6 +25,7 @@ import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { takeStrayKeys } from '@kit/directives/typed-ahead';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { returnTextOfGoneChannel } from '@messaging/chats/return-text';
@@ -156,6 +157,10 @@ export class ChatInputComponent {
       const chat = this.chat();
       if (chat && this.editorContent === formerDraft(chat)) this.showDraft(chat);
     });
+    takeStrayKeys(
+      () => (this.chat() ? this.textEditor().field : undefined),
+      () => this.textEditor().resume(),
+    );
     returnTextOfGoneChannel(this.chat, () => this.getText(this.editorContent));
   }
 

@@ -105,6 +105,8 @@ export class TextEditorComponent {
     if (!this.editor) return;
     this.editor.setContents((document?.ops as never[]) ?? [], 'silent');
     this.editor.history.clear();
+    // Whoever comes to this text later goes on at its end.
+    this.editor.selection.savedRange = { index: this.editor.getLength() - 1, length: 0 };
     this.editor.root.classList.toggle('ql-blank', this.editor.getLength() < 2);
   }
 
@@ -115,6 +117,17 @@ export class TextEditorComponent {
 
   focus(): void {
     this.editor?.focus();
+  }
+
+  /** The element that takes the text, once the editor is there. */
+  get field(): HTMLElement | undefined {
+    return this.editor?.root;
+  }
+
+  /** Goes on where the cursor last was. What is selected there stays. */
+  resume(): void {
+    const { index, length } = this.editor!.getSelection(true);
+    this.editor!.setSelection(index + length);
   }
 
   /** Ready to go on writing. */

@@ -1,12 +1,17 @@
-import { typeAhead } from './typed-ahead';
+import { TestBed } from '@angular/core/testing';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+
+import { awaitField, takeStrayKeys, typeAhead } from './typed-ahead';
+
+const press = (target: Element, init: KeyboardEventInit) =>
+  target.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, cancelable: true, ...init }));
 
 it('gives a field what was typed since it was asked for, once', () => {
   const field = document.body.appendChild(document.createElement('input'));
   const editor = document.body.appendChild(document.createElement('div'));
   editor.contentEditable = 'true';
   const type = (target: HTMLElement, ...keys: string[]) => {
-    for (const key of keys)
-      target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+    for (const key of keys) press(target, { key });
   };
   // As a menu does with the keys that it answers.
   document.body.addEventListener('keydown', (event) => event.key === 'Enter' && event.preventDefault());
@@ -19,4 +24,70 @@ it('gives a field what was typed since it was asked for, once', () => {
   typeAhead(field);
   expect(field.value).toBe('Na');
   for (const element of [field, editor]) element.remove();
+});
+
+describe('with message fields', () => {
+  let page: HTMLElement;
+  const find = (name: string) => page.querySelector<HTMLElement>(`#${name}`)!;
+  const setUp = ({ isMobileBrowser = false } = {}) => {
+    TestBed.configureTestingModule({
+      providers: [{ provide: BrowserSupportService, useValue: { isMobileBrowser } }],
+    });
+    page = document.body.appendChild(document.createElement('main'));
+    page.innerHTML = `
+      <section><button id="call"></button><textarea id="message"></textarea></section>
+      <section><button id="inThread"></button><textarea id="thread"></textarea></section>
+      <input id="search"><div role="listbox"><button id="option"></button></div>`;
+    for (const field of ['message', 'thread'].map(find))
+      TestBed.runInInjectionContext(() =>
+        takeStrayKeys(
+          () => field,
+          () => field.focus(),
+        ),
+      );
+  };
+  afterEach(() => page.remove());
+
+  const typedFrom = (name: string, init: KeyboardEventInit) => {
+    find(name).dispatchEvent(new Event('pointerdown', { bubbles: true }));
+    find(name).focus();
+    press(find(name), init);
+    return document.activeElement!.id;
+  };
+
+  it.each([
+    ['call', { key: 'T' }, 'message'],
+    ['inThread', { key: 'é' }, 'thread'],
+    ['call', { key: 'v', keyCode: 86, ctrlKey: true }, 'message'],
+    ['call', { key: 'c', keyCode: 67, ctrlKey: true }, 'call'],
+    ['call', { key: ' ' }, 'call'],
+    ['call', { key: 'ArrowDown' }, 'call'],
+    ['search', { key: 'T' }, 'search'],
+    ['option', { key: 'T' }, 'option'],
+  ])('typing at "%s" with %o goes to "%s"', (from, init, to) => {
+    setUp();
+    expect(typedFrom(from, init)).toBe(to);
+  });
+
+  it('leaves a field that nobody sees, and any on a phone', () => {
+    setUp();
+    for (const name of ['message', 'thread']) find(name).inert = true;
+    expect(typedFrom('call', { key: 'T' })).toBe('call');
+    page.remove();
+    TestBed.resetTestingModule();
+    setUp({ isMobileBrowser: true });
+    expect(typedFrom('call', { key: 'T' })).toBe('call');
+  });
+
+  it('keeps letters for a field whose code is on its way', async () => {
+    setUp();
+    let arrive!: () => void;
+    const code = awaitField(new Promise<void>((resolve) => (arrive = resolve)));
+    expect(typedFrom('call', { key: 'T' })).toBe('call');
+    arrive();
+    await code;
+    find('search').focus();
+    typeAhead(find('search'));
+    expect((find('search') as HTMLInputElement).value).toBe('T');
+  });
 });

@@ -1,19 +1,37 @@
+import { ApplicationRef, DestroyRef, inject } from '@angular/core';
+import { Router } from '@angular/router';
+import { BrowserSupportService } from '@core/services/browser-support.service';
+
 /** What was typed longer ago was hardly meant for the field that opens now. */
 const PATIENCE_MS = 5000;
+const takesText = 'input, textarea, [contenteditable="true"]';
+const usesLetters = `${takesText}, select, [role="menu"], [role="listbox"], [role="combobox"], [role="dialog"], [role="application"]`;
+const V_KEY = 86;
 
+interface Composer {
+  /** None until its code is there. */
+  field: () => HTMLElement | undefined;
+  resume: () => void;
+  app: ApplicationRef;
+  router: Router;
+}
+
+const composers = new Set<Composer>();
+let awaited = 0;
 let letters = '';
 let begunAt = 0;
 
 addEventListener('pointerdown', () => (letters = ''));
-addEventListener('keydown', ({ key, target, ctrlKey, altKey, metaKey, defaultPrevented }) => {
+addEventListener('keydown', ({ key, keyCode, target, ctrlKey, altKey, metaKey, defaultPrevented }) => {
   // Where nothing has the focus, Enter does nothing, and the name typed before it is still meant for the field.
   if (key === 'Shift' || (key === 'Enter' && target === document.body && !defaultPrevented)) return;
-  const isInField =
-    target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
   // Space may press the button once more, and a prevented key has done something else, such as to choose from a menu.
-  const isLetter = /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey && !isInField && !defaultPrevented;
+  const isLetter = /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey && !defaultPrevented;
+  // On a keyboard for another script this key bears another letter, but has the same number.
+  const isPaste = keyCode === V_KEY && (ctrlKey || metaKey) && !altKey && !defaultPrevented;
+  if (isLetter || isPaste) goToComposer();
   if (!letters) begunAt = performance.now();
-  letters = isLetter ? letters + key : '';
+  letters = isLetter && !document.activeElement?.matches(takesText) ? letters + key : '';
 });
 
 /** Whether the last keys were letters that no field has taken. */
@@ -27,4 +45,48 @@ export function typeAhead(field: HTMLElement): void {
   const text = performance.now() - begunAt < PATIENCE_MS ? letters : '';
   letters = '';
   if (text && document.activeElement === field) document.execCommand('insertText', false, text);
+}
+
+/** Until this code is there, letters are kept for the field that it brings. */
+export async function awaitField<T>(code: Promise<T>): Promise<T> {
+  awaited++;
+  try {
+    return await code;
+  } finally {
+    awaited--;
+  }
+}
+
+/**
+ * After a click on a message or a button, people go on writing. What they type or paste where no field takes it goes to
+ * this one: `resume` gives it the focus before the letter arrives. A phone would bring up its keyboard.
+ */
+export function takeStrayKeys(field: Composer['field'], resume: () => void): void {
+  if (inject(BrowserSupportService).isMobileBrowser) return;
+  const composer = { field, resume, app: inject(ApplicationRef), router: inject(Router) };
+  composers.add(composer);
+  inject(DestroyRef).onDestroy(() => composers.delete(composer));
+}
+
+/** To the one in the same part of the page, if there are several. */
+function goToComposer(): void {
+  const [first] = composers;
+  const isTaken = () => !!document.activeElement?.closest(usesLetters);
+  // The next page may bring a field, too.
+  if (!first || awaited || first.router.currentNavigation() || isTaken()) return;
+  // What the last click has opened may take the letter as soon as it is drawn.
+  first.app.tick();
+  if (isTaken()) return;
+  const inSight = [...composers].filter(({ field }) => isInSight(field()));
+  for (let around = document.activeElement; around; around = around.parentElement) {
+    const composer = inSight.find(({ field }) => around!.contains(field()!));
+    if (composer) return composer.resume();
+  }
+}
+
+/** Whether a click could reach it: it may lie behind a dialog or, in a narrow window, behind a panel. */
+function isInSight(field?: HTMLElement): boolean {
+  if (!field) return false;
+  const { left, right, top, height } = field.getBoundingClientRect();
+  return [left + 5, right - 5].some((x) => field.contains(document.elementFromPoint(x, top + height / 2)));
 }

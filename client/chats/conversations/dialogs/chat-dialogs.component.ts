@@ -11,6 +11,7 @@ import {
 import { tellMissingCode } from '@core/dialogs/missing-code';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { selectPermissions } from '@core/store/permissions';
+import { awaitField } from '@kit/directives/typed-ahead';
 import { ChatDialogsService } from '@messaging/chats/chat-dialogs.service';
 import { Store } from '@ngrx/store';
 import { loadFindDialogs } from '../../chat-screen';
@@ -81,7 +82,7 @@ export class ChatDialogsComponent {
     const isLoading = !!this.awaited;
     this.awaited = show;
     if (isLoading) return;
-    const component = await loadFindDialogs().catch(tellMissingCode);
+    const component = await awaitField(loadFindDialogs()).catch(tellMissingCode);
     const wanted = this.awaited;
     this.awaited = undefined;
     if (this.isGone || !component) return;
