@@ -30,13 +30,22 @@ async function chooseType(page: Page, type: string): Promise<void> {
   await page.getByRole('option', { name: type }).click();
 }
 
-async function createClosedChannel(page: Page, name: string, message: string): Promise<void> {
+async function createClosedChannel(
+  page: Page,
+  { faults }: RunningServer,
+  name: string,
+  message: string,
+): Promise<void> {
+  let answer!: () => void;
+  faults.next('/channels/create', { heldUntil: new Promise<void>((resolve) => (answer = resolve)) });
   await press(page, 'New Channel');
   await nameField(page).fill(name);
   await press(page, 'Create');
-  await expect(title(page)).toHaveText(`#${name}`);
-  await page.getByRole('textbox', { name: 'Write to' }).fill(message);
+  await page.keyboard.type(message);
   await page.keyboard.press('Enter');
+  answer();
+  await expect(title(page)).toHaveText(`#${name}`);
+  await expect(page.locator('app-chat-message')).toContainText(message);
 }
 
 test('a public channel is created, and edited with a picture that is then removed', async ({
@@ -162,7 +171,7 @@ test('a group of more than a hundred gets the key of a closed channel', async ({
   }
 
   await signIn(page);
-  await createClosedChannel(page, 'shift-plan', 'Only for members');
+  await createClosedChannel(page, server, 'shift-plan', 'Only for members');
   await chooseFromMenu(page, 'shift-plan', 'Invite members');
   await page.getByRole('option', { name: 'All shifts' }).click();
   await expectAccessible(page);
@@ -197,7 +206,7 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
   server,
 }) => {
   await signIn(page);
-  await createClosedChannel(page, 'budget', 'Figures for next year');
+  await createClosedChannel(page, server, 'budget', 'Figures for next year');
   await chooseFromMenu(page, 'budget', 'Edit channel');
   await page.getByLabel('Description', { exact: true }).fill('Planning');
   await press(page, 'Save changes');
@@ -267,7 +276,7 @@ test('whoever leaves a closed channel as its last member is told that it is dele
   server,
 }) => {
   await signIn(page);
-  await createClosedChannel(page, 'budget', 'Figures for next year');
+  await createClosedChannel(page, server, 'budget', 'Figures for next year');
   await chooseFromMenu(page, 'budget', 'Leave Channel');
   const dialog = page.getByRole('dialog');
   await expect(dialog).toContainText('You are the last member.');

@@ -25,6 +25,7 @@ import { type ChannelFormData, newChannelData } from '../form/channel-form-data'
 import { ChannelFormComponent } from '../form/channel-form.component';
 import { injectChannelOptions } from './channel-options';
 import { ChannelCreationErrors, wantedChannel } from './channel-requests';
+import { EarlyKeys } from './early-keys';
 
 /** The form for a new channel with its buttons. It creates the channel and opens it. */
 @Component({
@@ -76,6 +77,7 @@ export class CreateChannelComponent {
   private readonly chatActions = inject(ChatActionsService);
   private readonly channels = inject(ChannelsService);
   private readonly router = inject(Router);
+  private readonly earlyKeys = inject(EarlyKeys);
   private readonly destroyRef = inject(DestroyRef);
   private readonly care = inject(FormCare);
   private readonly refusedSignature = inject(RefusedSignatureService);
@@ -125,11 +127,14 @@ export class CreateChannelComponent {
   protected createChannel(): void {
     this.createChannelError.set(null);
     this.isCreating.set(true);
+    this.earlyKeys.collect();
     // Not cancelled with the dialog: the channel exists either way, and its terms are still to be accepted.
     this.chatActions
       .createChannel(wantedChannel(this.newChannelFormData(), this.options().autoDeletion))
       .subscribe((channel) => {
         this.isCreating.set(false);
+        if (channel instanceof ApiError || this.destroyRef.destroyed) this.earlyKeys.cancel();
+        else this.earlyKeys.assign(channel);
         if (channel instanceof ApiError && this.refusedSignature.explain(channel)) return;
         if (channel instanceof ApiError)
           return this.createChannelError.set(channel.textOr(channel.shortMessage ?? ''));

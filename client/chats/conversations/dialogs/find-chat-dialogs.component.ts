@@ -1,8 +1,9 @@
 import { ChangeDetectionStrategy, Component, input, signal } from '@angular/core';
-import { CreateChannelModalComponent } from '@channels/entries/create-channel';
+import { CreateChannelModalComponent, EarlyKeys } from '@channels/entries/create-channel';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
+import { EarlyTypingService } from '../../composer/early-typing.service';
 import { BrowseConversationsModalComponent } from './browse-conversations-modal.component';
 import { CreateConversationModalComponent } from './create-conversation-modal.component';
 import { JoinChannelModalComponent } from './join-channel-modal.component';
@@ -55,6 +56,7 @@ import { JoinChannelModalComponent } from './join-channel-modal.component';
     </app-form-redirection-guard>
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [{ provide: EarlyKeys, useExisting: EarlyTypingService }],
 })
 export class FindChatDialogsComponent {
   readonly mayCreateConversation = input(false);
