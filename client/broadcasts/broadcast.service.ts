@@ -6,7 +6,7 @@ import { findLatest } from '@kit/modal/shared-edits';
 import { SetActiveSidebarChatTypeAction } from '@core/store/active-sidebar';
 import { liesOverChat } from '@messaging/chats/chat-messages-sidebar.service';
 import { Store } from '@ngrx/store';
-import { BehaviorSubject, type Subscription, firstValueFrom } from 'rxjs';
+import { BehaviorSubject, Subject, type Subscription, firstValueFrom } from 'rxjs';
 
 export enum BroadcastInfoTypeEnum {
   Hidden = 'hidden',
@@ -23,6 +23,8 @@ export class BroadcastService {
   readonly broadcasts$ = new BehaviorSubject<readonly BroadcastList[]>([]);
   /** The list on the screen. Without lists there is none, or one without id. */
   readonly actualBroadcast$ = new BehaviorSubject<BroadcastList | undefined>(new BroadcastList());
+  /** The user turned to a list to write to it. */
+  readonly chosen$ = new Subject<void>();
   /** One without id asks for a new list. */
   readonly broadcastToEdit$ = new BehaviorSubject(new BroadcastList());
   readonly isLoading$ = new BehaviorSubject(false);
@@ -89,6 +91,11 @@ export class BroadcastService {
   edit(list = new BroadcastList()): void {
     this.setBroadcastToEdit(list);
     this.setShowCreateModal(true);
+  }
+
+  choose(list: BroadcastList): void {
+    this.setActualBroadcast(list);
+    this.chosen$.next();
   }
 
   setActualBroadcast(list: BroadcastList | undefined): void {

@@ -1,4 +1,13 @@
-import { ChangeDetectionStrategy, Component, computed, effect, inject } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  Injector,
+  afterNextRender,
+  computed,
+  effect,
+  inject,
+  viewChild,
+} from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { BroadcastList } from '@api/broadcasts/broadcast-list';
@@ -45,6 +54,7 @@ export class ChatBroadcastsComponent {
   private readonly service = inject(BroadcastService);
   private readonly panes = inject(ResponsiveWebAppService);
   private readonly dialogs = injectDialogs();
+  private readonly injector = inject(Injector);
   protected readonly isNarrow = isNarrow;
 
   protected readonly broadcasts = toSignal(this.service.broadcasts$, { requireSync: true });
@@ -57,6 +67,7 @@ export class ChatBroadcastsComponent {
   protected readonly showBroadcastsList = computed(
     () => !isNarrow() || this.isListWanted() || !this.selectedBroadcast()?.id,
   );
+  private readonly conversation = viewChild(BroadcastComponent);
 
   constructor() {
     const { service } = this;
@@ -74,6 +85,10 @@ export class ChatBroadcastsComponent {
     inject(ChatMessagesSidebarService)
       .activeSidebar$.pipe(takeUntilDestroyed())
       .subscribe(() => this.closeBroadcastSidebar());
+    const startWriting = () => this.conversation()?.startWriting();
+    service.chosen$
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => afterNextRender(startWriting, { injector: this.injector }));
     leaveUnlessAllowed();
     injectBackLayer(
       () => !this.showBroadcastsList(),

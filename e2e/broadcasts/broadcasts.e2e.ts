@@ -63,6 +63,11 @@ test('a file reaches the list that was shown at Send, whichever is shown later',
   await expectAccessible(page);
   await press(page, 'Create');
   await expect(head(page)).toContainText(/Managers\s*2 Recipients/);
+  await expect(composer(page)).toBeFocused();
+  for (const name of ['Visitor days', 'Managers']) {
+    await press(page, name);
+    await expect(page.getByRole('textbox', { name: `Broadcast to ${name}` })).toBeFocused();
+  }
 
   const held = new Promise<() => Promise<void>>((resolve) => {
     void page.route('**/file/create_upload_context', (route) => resolve(() => route.continue()));

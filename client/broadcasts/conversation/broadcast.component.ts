@@ -126,6 +126,11 @@ export class BroadcastComponent {
     this.openUploadByAddress();
   }
 
+  /** The cursor goes where it is after a chat was opened. */
+  startWriting(): void {
+    this.composer().focusOnDesktop();
+  }
+
   protected openPreview(message: Message): void {
     if (message.id) this.viewer.openViewerForBroadcast(message, this.broadcast());
   }

@@ -144,7 +144,7 @@ export class CreateBroadcastModalComponent {
   private async add(name: string, ids: readonly number[]): Promise<true | ApiError> {
     const list = await firstValueFrom(this.api.create(name, ids));
     if (list instanceof ApiError) return list;
-    if (!this.lifetime.destroyed) this.service.setActualBroadcast(list);
+    if (!this.lifetime.destroyed) this.service.choose(list);
     return true;
   }
 

@@ -88,7 +88,7 @@ export class BroadcastsWrapperComponent {
   );
 
   protected select(list: BroadcastList): void {
-    this.service.setActualBroadcast(list);
+    this.service.choose(list);
     void this.service.refresh();
     this.panes.setShowBroadcastsList(false);
     this.panes.setShowNavigationbar(false);
