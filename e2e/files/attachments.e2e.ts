@@ -288,7 +288,7 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   await dialog(page).getByRole('button', { name: 'e.bin', exact: true }).click();
   await expect(caption(page, 'e.bin')).toBeFocused();
   await page.keyboard.type('and one of its own');
-  await dialog(page).getByRole('button', { name: 'Remove c.bin' }).click();
+  await dialog(page).getByRole('button', { name: 'Remove c.bin' }).dblclick();
   const texts = ['Half a caption', 'and one of its own'];
   await expect(caption(page, 'e.bin').locator('p')).toHaveText(texts);
   await dialog(page).getByRole('button', { name: 'Remove e.bin' }).click();

@@ -211,7 +211,8 @@ test('a full option and a failed call name their questions, and the other answer
   await act(page, 'Life in the new control room', 'Participate');
   await page.getByRole('radio', { name: '07:00' }).check();
   await expect(praise).toHaveCount(0);
-  await press(page, 'Next');
+  // Whoever clicks twice skips no question.
+  await page.getByRole('button', { name: 'Next' }).dblclick();
   for (const name of ['Desks', 'quiet corner', 'More lockers'])
     await page.getByRole('checkbox', { name }).check();
   await expect(page.getByRole('checkbox', { name: 'Dimmable' })).toBeDisabled();

@@ -100,10 +100,6 @@ export class NotificationCenterComponent {
         takeUntilDestroyed(),
       )
       .subscribe(() => panes.setShowRightSidebar(false));
-    // The second click of a pair was meant for the card before, whose place the next one may have taken.
-    this.element.addEventListener('click', (event) => event.detail > 1 && event.stopPropagation(), {
-      capture: true,
-    });
     // The focus stays in the panel when the card that has it goes.
     this.center.notifications$.pipe(takeUntilDestroyed()).subscribe((notifications) => {
       const focused = this.element.querySelector<HTMLElement>('[data-id]:focus-within');

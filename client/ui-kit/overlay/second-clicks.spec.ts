@@ -3,7 +3,7 @@ import { dropStraySecondClicks } from './second-clicks';
 
 it('keeps the second click of a pair from what has come in the place of a link, row or button', async () => {
   dropStraySecondClicks();
-  const remove = '<div role="row"><button>Remove</button></div>';
+  const remove = '<div role="row"><button><svg data-icon="close" /></button></div>';
   for (const [html, next, pressed] of [
     ['<a href="#next">Next</a>', '<a href="#next">Next</a>', ['first']],
     ['<div role="row"><span>Folder</span></div>', '<div role="row"><span>File</span></div>', ['first']],
@@ -12,8 +12,8 @@ it('keeps the second click of a pair from what has come in the place of a link, 
     ['<div role="option"><span>Person</span></div>', '<button>Call</button>', ['first']],
     ['<div role="link"><span>Members</span></div>', '<div><span>Somebody</span></div>', ['first']],
     ['<li tabindex="-1"><span>Hit</span></li>', '<img alt="Picture" />', ['first']],
-    // Quick clicks remove one entry after the other, and lead back step by step.
-    [remove, remove, ['first', 'second']],
+    [remove, remove, ['first']],
+    // Quick clicks lead back step by step.
     [
       '<app-icon><button>Back</button><svg data-icon="back" /></app-icon>',
       '<button><svg data-icon="back" /></button>',
@@ -37,20 +37,27 @@ it('keeps the second click of a pair from what has come in the place of a link, 
   }
 });
 
-it('switches once what is pressed twice', async () => {
+it('does once what a second click would take back or repeat, and twice what is counted', async () => {
   dropStraySecondClicks();
-  for (const [html, next] of [
-    ['<button aria-pressed="false">Notifications</button>', 'Notifications'],
-    ['<button>Mute</button>', 'Unmute'],
-  ]) {
+  for (const [html, count, next] of [
+    ['<button aria-pressed="false">Notifications</button>', 1],
+    ['<button>Mute</button>', 1, 'Unmute'],
+    ['<button role="switch" aria-checked="false">Light</button>', 1],
+    ['<div role="option" aria-checked="false">Person</div>', 1],
+    ['<app-button><button>Next</button></app-button>', 1],
+    ['<label>Role <input type="checkbox" /></label>', 1],
+    ['<button aria-label="Remove"><svg data-icon="close" /></button>', 1],
+    ['<button aria-label="Next month"><svg data-icon="chevronRight" /></button>', 2],
+    ['<button>+</button>', 2],
+  ] as const) {
     const place = document.createElement('div');
     place.innerHTML = html;
     document.body.append(place);
-    const button = place.querySelector('button')!;
-    const press = vi.fn(() => (button.textContent = next));
-    button.onclick = press;
-    await userEvent.dblClick(button);
-    expect(press, html).toHaveBeenCalledTimes(1);
+    const control = place.querySelector<HTMLElement>('button, [role="option"], input')!;
+    const press = vi.fn(() => next && (control.textContent = next));
+    control.onclick = press;
+    await userEvent.dblClick(place.querySelector('label') ?? control);
+    expect(press, html).toHaveBeenCalledTimes(count);
     place.remove();
   }
 });
@@ -71,21 +78,33 @@ it('knows the second of two taps also where each counts as a first one', () => {
   expect(pressed).toEqual(['Back']);
 });
 
-it('takes the next person of a list that closes up, once somebody can have seen them', () => {
+it('takes what has come under the pointer, once somebody can have seen it', () => {
   dropStraySecondClicks();
-  const chosen: string[] = [];
-  for (const [name, timeStamp] of Object.entries({ Ada: 1e6, Ben: 1e6 + 150, Cleo: 1e6 + 400 })) {
+  const pressed: string[] = [];
+  const press = (element: Element, start: number, at: number) => {
+    for (const type of ['mousedown', 'click']) {
+      const event = new MouseEvent(type, { detail: at + 1, clientX: 500, bubbles: true });
+      element.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: start + at * 300 }));
+    }
+  };
+  const button = document.createElement('button');
+  button.onclick = () => void pressed.push(button.textContent);
+  document.body.append(button);
+  // The second and the fourth are the second clicks of pairs.
+  for (const [at, name] of ['Confirm', 'Publish', 'Back', 'Continue'].entries()) {
+    button.textContent = name;
+    press(button, 1e6, at);
+  }
+  button.remove();
+  for (const [at, name] of ['Ada', 'Ben', 'Cleo', 'Dora'].entries()) {
     const option = document.createElement('div');
     option.role = 'option';
-    option.onclick = () => void chosen.push(name);
+    option.onclick = () => void pressed.push(name);
     document.body.append(option);
-    for (const type of ['mousedown', 'click']) {
-      const event = new MouseEvent(type, { detail: timeStamp > 1e6 ? 2 : 1, clientX: 500, bubbles: true });
-      option.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
-    }
+    press(option, 2e6, at);
     option.remove();
   }
-  expect(chosen).toEqual(['Ada', 'Cleo']);
+  expect(pressed).toEqual(['Confirm', 'Back', 'Ada', 'Cleo']);
 });
 
 it('takes a quick click on the row that has moved up, when something was typed in between', () => {

@@ -1,15 +1,21 @@
 const LAYERS = '.cdk-overlay-pane, .cdk-overlay-backdrop, [role="dialog"]';
 
-const OPTION = '[role="option"]';
-
 /** What leads elsewhere, and the buttons in it. */
-const WAYS = `a[href], [role="link"], [role="row"], ${OPTION}, li[tabindex], button`;
+const WAYS = 'a[href], [role="link"], [role="row"], [role="option"], li[tabindex], button';
+
+/** What a second press would take back or do once more. The buttons with words among them lead from step to step. */
+const ONCE =
+  'app-button > button, [aria-pressed], [aria-checked], button[aria-expanded], input[type="checkbox"], ' +
+  'button:has([data-icon^="close"], [data-icon="delete"])';
+
+/** Arrows, which people press quickly to get further. */
+const ARROWS = /arrow|chevron|back/i;
 
 /** Fingers tap less exactly than a mouse clicks, but hit no neighbour within this distance. */
 const SAME_PLACE_PX = 20;
 
-/** Two presses within this time are one habit: nobody has seen yet what the first one did. */
-const PAIR_MS = 300;
+/** As long as most desktops wait for a double click. Until then, nobody has seen what the first press did. */
+const PAIR_MS = 500;
 
 /** The icon or the words of a button. An icon that can be pressed has its button beside the drawing. */
 const faceOf = (button: Element) =>
@@ -20,7 +26,8 @@ const faceOf = (button: Element) =>
  * Many people click twice where once is enough. What the first click has opened or closed, such as a menu, must not
  * hand the second one to whatever lies there now: it would close the menu again, or open the chat below it. Nor must a
  * link, row or button that leads elsewhere: the second click would press what has come in its place. Nor must a button
- * take back at once what it has switched, or do what it means only since then.
+ * take back at once what it has switched, or do what it means only since then. What counts, such as a "+" or the arrow
+ * to the next month, takes every click.
  */
 export function dropStraySecondClicks(page: EventTarget = window): void {
   let first: Element | null = null;
@@ -29,22 +36,22 @@ export function dropStraySecondClicks(page: EventTarget = window): void {
   let [firstX, firstY, firstTime] = [0, 0, 0];
   let isTouch = false;
   let isSecond = false;
-  let isSoon = false;
   let hasTyped = false;
   const check = (event: Event) => {
     const { type, detail, target, clientX, clientY, timeStamp } = event as MouseEvent;
     // Keys and scripts click without a count.
     if (!detail) return;
     const layer = target instanceof Element ? target.closest(LAYERS) : null;
-    const way = target instanceof Element ? target.closest(WAYS) : null;
+    const pressed = target instanceof Element ? target.closest(`${WAYS}, label`) : null;
+    const way = pressed instanceof HTMLLabelElement ? pressed.control : pressed;
     const button = way?.matches('button') ? way : null;
     const face = button ? faceOf(button) : '';
     if (type === 'mousedown') {
-      isSoon = timeStamp - firstTime < PAIR_MS;
-      // Phones count each tap as a first one, others count quick taps together also when they hit neighbours.
+      // Phones count each tap as a first one, others count quick taps together also when they hit neighbours. Whoever
+      // goes on clicking has seen something by then.
       isSecond =
         !hasTyped &&
-        (detail > 1 || (isTouch && isSoon)) &&
+        (detail === 2 || ((isTouch || detail > 2) && timeStamp - firstTime < PAIR_MS)) &&
         Math.hypot(clientX - firstX, clientY - firstY) <= SAME_PLACE_PX;
       hasTyped = false;
       if (!isSecond) {
@@ -53,15 +60,11 @@ export function dropStraySecondClicks(page: EventTarget = window): void {
       }
     }
     if (!isSecond) return;
-    // Buttons of one kind may be pressed quickly one after the other, such as those that remove the entries of a list.
-    const isSameKind = !!button && !!firstWay?.matches('button') && face === firstFace;
-    // Whoever chooses several people finds the next one in the same place, as the chosen one has left the list.
-    const choosesNext = !isSoon && !!way?.matches(OPTION) && !!firstWay?.matches(OPTION);
-    const staysOnWay = !firstWay || way === firstWay || isSameKind || choosesNext;
-    const turnsBack =
-      isSoon && !!button && button === firstWay && (button.matches('[aria-pressed]') || face !== firstFace);
+    const isNextArrow = !!button && face === firstFace && ARROWS.test(face);
+    const staysOnWay = !firstWay || way === firstWay || isNextArrow;
+    const repeats = !!way && way === firstWay && (way.matches(ONCE) || face !== firstFace);
     // Whoever leaves a menu by a click beside it means the page from then on.
-    if (staysOnWay && !turnsBack && (layer === first || first?.matches('.cdk-overlay-backdrop'))) return;
+    if (staysOnWay && !repeats && (layer === first || first?.matches('.cdk-overlay-backdrop'))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
