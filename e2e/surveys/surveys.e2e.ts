@@ -208,6 +208,7 @@ test('a full option and a failed call name their questions, and the other answer
   const praise = page.getByText('Your answers were saved');
   await act(page, 'How is your workload?', 'Participate');
   await press(page, 'Finish Survey');
+  await expectToast(page, 'without your answer: 1.');
   await act(page, 'Life in the new control room', 'Participate');
   await page.getByRole('radio', { name: '07:00' }).check();
   await expect(praise).toHaveCount(0);
@@ -244,6 +245,15 @@ test('a full option and a failed call name their questions, and the other answer
     [2, 5, 2],
     [8, 5, 3, 1],
   ]);
+
+  await expectToast(page, 'without your answer: 3.');
+  await act(page, 'Life in the new control room', 'Participate');
+  await press(page, 'Next');
+  await press(page, 'Next');
+  await dialog(page).getByRole('radio').first().check();
+  await press(page, 'Finish Survey');
+  await expect(page.getByRole('dialog')).toBeHidden();
+  expect(voterIdsOf(state, answersOf(state, questions[2])[0])).toHaveLength(6);
 
   await act(page, 'Winter on-call rota', 'Participate');
   await expect(dialog(page)).toContainText('Only the creator can see');

@@ -10,6 +10,8 @@ import {
   signal,
 } from '@angular/core';
 import { SurveyService } from '@api/surveys/survey.service';
+import { DialogMessageKind } from '@core/dialogs/dialog-message';
+import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { Survey, SurveyQuestion, type SurveyStatus } from '@core/models/surveys/survey';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -72,6 +74,7 @@ export class SurveyDetailComponent {
   readonly surveyId = input.required<number>();
   private readonly service = inject(SurveyService);
   private readonly announcer = inject(LiveAnnouncer);
+  private readonly messages = inject(GlobalDialogMessageService);
   private readonly translate = inject(TranslateService);
   private readonly userId = inject(TolvarinService).userInfo?.id;
   private readonly destroyRef = inject(DestroyRef);
@@ -142,6 +145,13 @@ export class SurveyDetailComponent {
       // On the screen, the dialog goes and the survey's card changes.
       if (this.entries().some(({ isTouched }) => isTouched))
         void this.announcer.announce(this.translate.instant('dashboard.surveys.surveyDetail.answered'));
+      const open = this.entries().flatMap(({ choice }, index) => (choice.length ? [] : [index + 1]));
+      if (open.length)
+        this.messages
+          .showToastWithHtml(DialogMessageKind.info, 'dashboard.surveys.surveyDetail.unanswered', {
+            questionNumber: open.join(', '),
+          })
+          .subscribe();
       this.close();
     }
   }
