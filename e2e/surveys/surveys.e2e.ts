@@ -293,6 +293,30 @@ test('a reopened draft is stored with its options moved, changed and removed', a
   ]);
 });
 
+test('the bin of an option deletes that one, also by a double click in a long list', async ({
+  page,
+  server,
+}) => {
+  const { state } = server;
+  const [question] = questionsOf(state, pollsNamed(server, 'Training wishes')[0]);
+  const [answer] = answersOf(state, question);
+  for (let position = 3; position < 20; position++)
+    state.pollAnswers.put({ ...answer, id: 1000 + position, position, answer_text: `Course ${position}` });
+  await openSurveys(page);
+  await tab(page, 'Yours');
+  await act(page, 'Training wishes', 'Edit');
+  await forward(page, 'Add question');
+  const options = dialog(page).locator('app-answer-text');
+  await expect(options).toHaveCount(20);
+  const bin = page.getByRole('button', { name: 'Delete option' }).nth(1);
+  await bin.dblclick();
+  await expect(options).toHaveCount(19);
+  const { x, y } = (await bin.boundingBox())!;
+  await page.mouse.click(x + 9, y + 9);
+  await expect(options).toHaveCount(18);
+  await expect(options.nth(1)).toHaveText('Course 3');
+});
+
 test('lost answers make no second survey, and changes that come too late are not reported as saved', async ({
   page,
   server,

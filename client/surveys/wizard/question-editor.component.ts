@@ -98,6 +98,13 @@ export class QuestionEditorComponent {
     this.changes.markForCheck();
   }
 
+  /** What comes next takes the focus. The list must not scroll another option under the pointer. */
+  protected removeAnswer(answer: SurveyAnswer, next: HTMLElement): void {
+    const question = this.question();
+    question.answers = question.answers.filter((other) => other !== answer);
+    next.focus({ preventScroll: true });
+  }
+
   /** The selection stays with its question. */
   protected drop(list: unknown[], from: number, to: number): void {
     const form = this.form();
