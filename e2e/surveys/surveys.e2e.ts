@@ -69,6 +69,8 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await page.getByRole('option', { name: 'Date' }).click();
   await addOption(page);
   await addOption(page);
+  await page.getByRole('button', { name: 'Where?' }).click();
+  await expect(page.getByLabel("What's the question?")).toBeFocused();
   await inviteChannel(page);
   await press(dialog(page), 'Close');
   await press(page, 'Save as draft');
