@@ -221,6 +221,45 @@ test.describe('with the clipboard', () => {
   });
 });
 
+test('a word that is still being composed is part of the text', async ({ page }) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  await openChat(page, 'Mara Lindqvist');
+  const keyboard = await page.context().newCDPSession(page);
+  const compose = async (word: string) => {
+    for (let end = 1; end <= word.length; end++) {
+      const text = word.slice(0, end);
+      await keyboard.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end });
+    }
+  };
+  const placeholder = () => field(page).evaluate((editor) => getComputedStyle(editor, '::before').content);
+  const send = page.getByRole('button', { name: 'Send', exact: true });
+  expect(await placeholder()).toContain('Write to');
+  await compose('Great');
+  expect(await placeholder()).toBe('none');
+  await expect(send).toHaveClass(/active/);
+
+  await choose(page.locator('app-chat-message').last(), 'Answer');
+  await expect(field(page)).toBeFocused();
+  await compose(' idea');
+  await page.getByRole('button', { name: 'Emojis' }).click();
+  await page.getByRole('option', { name: 'winking face', exact: true }).click();
+  await compose(' so');
+  await expect(field(page)).toHaveText('Great idea😉 so');
+
+  await page.goBack();
+  await expect(page.getByRole('textbox', { name: 'canteen' })).toHaveText('');
+  await compose('Soup');
+  await page.goForward();
+  await expect(page.getByRole('textbox', { name: 'Mara Lindqvist' })).toHaveText('Great idea😉 so');
+  await compose(' far');
+  await send.click();
+  await expect(bubble(page, 'so far')).toContainText('Great idea');
+  await expect(field(page)).toHaveText('');
+  await openChat(page, 'canteen');
+  await expect(field(page)).toHaveText('Soup');
+});
+
 test('pasted code keeps its indentation, a link its address, and a table its rows, cells and numbers', async ({
   page,
 }) => {

@@ -225,8 +225,8 @@ export class ChatInputComponent {
   }
 
   /** Unlike Enter, a click leaves words open that are still being composed. */
-  protected async sendByClick(): Promise<void> {
-    if (this.textEditor().isComposing()) await this.textEditor().finishComposing();
+  protected sendByClick(): void {
+    this.textEditor().finishComposing();
     this.send();
   }
 

@@ -159,6 +159,16 @@ export function createEditor(host: HTMLElement, { placeholder, onEnter }: Editor
     bindings[key] = [...(bindings[key] ?? []), ...bindings[letter].map((binding) => ({ ...binding, key }))];
   }
   takeDroppedText(editor);
+  // By itself the editor takes in a composed word a moment later. A menu that opens may have the focus by then, and the
+  // cursor's place would be lost.
+  const takeComposed = (event: CompositionEvent) => {
+    const { composition, scroll } = editor;
+    if (!composition.isComposing) return;
+    scroll.update(scroll.observer.takeRecords());
+    composition['handleCompositionEnd'](event);
+    editor.update();
+  };
+  editor.root.addEventListener('compositionend', takeComposed, { capture: true });
   editor.root.addEventListener('blur', () => (breaksLines = false));
   editor.root.addEventListener('keyup', ({ key }) => {
     // Fast typists release the last letter only after they have pressed Enter.

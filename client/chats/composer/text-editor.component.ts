@@ -64,6 +64,7 @@ export class TextEditorComponent {
   readonly hasText = signal(false);
   private editor?: Quill;
   private document = '';
+  private isReplacing = false;
 
   constructor() {
     afterNextRender(async () => {
@@ -98,6 +99,10 @@ export class TextEditorComponent {
 
   /** Replaces the text; what was there before cannot be brought back with "undo". */
   set content(content: string) {
+    // Words that are still being composed belong to the former text, whose chat may be closed by now.
+    this.isReplacing = true;
+    this.finishComposing();
+    this.isReplacing = false;
     this.document = content;
     const document = readDocument(content);
     this.hasText.set(!!document && hasWords(document));
@@ -153,6 +158,7 @@ export class TextEditorComponent {
   /** Replaces so many characters before the cursor, and puts the cursor after the new text. */
   replaceBeforeCursor(length: number, text: string): void {
     if (!this.editor) return;
+    this.finishComposing();
     const start = this.editor.getSelection(true).index - length;
     const steps = [{ retain: start }, { insert: text }, { delete: length }];
     this.editor.updateContents(
@@ -183,20 +189,15 @@ export class TextEditorComponent {
     return !!this.editor?.hasFocus();
   }
 
-  /** The keyboard still holds the last words open: on a phone one, in some languages a whole line. */
-  isComposing(): boolean {
-    return !!this.editor?.composition.isComposing;
-  }
-
-  /** Takes these words in. */
-  async finishComposing(): Promise<void> {
-    this.editor?.blur();
-    // The editor reads them right after the event that ends them.
-    await Promise.resolve();
-    this.editor?.focus();
+  /** Takes in the last words if the keyboard still holds them open: on a phone one, in some languages a whole line. */
+  finishComposing(): void {
+    if (!this.editor?.composition.isComposing) return;
+    this.editor.root.blur();
+    this.editor.focus();
   }
 
   toggle(format: TextFormat): void {
+    this.finishComposing();
     this.editor?.focus();
     this.editor?.format(format, !this.editor.getFormat()[format], 'user');
     this.updateStyles();
@@ -213,12 +214,16 @@ export class TextEditorComponent {
     this.content = this.document;
     editor.on('text-change', (_change, _before, source) => {
       if (source !== 'user') return;
-      const document = editor.getContents();
-      // What is empty again is no draft.
-      this.document = editor.getLength() < 2 ? '' : JSON.stringify(document);
-      this.hasText.set(hasWords(document as EditorDocument));
       this.updateStyles();
-      this.edited.emit(this.document);
+      this.take(editor.getContents() as EditorDocument);
+    });
+    // The editor leaves a word alone while it is being composed, since to touch it would end that. But the placeholder
+    // gives way to it, and the draft has it.
+    host.addEventListener('input', () => {
+      if (!editor.composition.isComposing) return;
+      const html = `<div style="white-space: pre-wrap">${editor.root.innerHTML.replaceAll('\uFEFF', '')}</div>`;
+      this.take(editor.clipboard.convert({ html }).insert('\n') as EditorDocument);
+      editor.root.classList.toggle('ql-blank', !this.document);
     });
     editor.on('selection-change', (range) => {
       if (range) this.updateStyles();
@@ -229,6 +234,14 @@ export class TextEditorComponent {
     host.addEventListener('keydown', ({ ctrlKey, metaKey }) => (ctrlKey || metaKey) && this.updateStyles());
     this.isLoading.set(false);
     this.loaded.emit();
+  }
+
+  private take(document: EditorDocument): void {
+    if (this.isReplacing || this.lifetime.destroyed) return;
+    // What is empty again is no draft.
+    this.document = document.ops.every(({ insert }) => insert === '\n') ? '' : JSON.stringify(document);
+    this.hasText.set(hasWords(document));
+    this.edited.emit(this.document);
   }
 
   private offerKey(event: KeyboardEvent): void {
