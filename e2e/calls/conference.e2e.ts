@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import { devices, type Page } from '@playwright/test';
 import { dismiss } from '../../server/chats/membership';
 import { ConferenceServer } from '../../server/conferences/conference-server';
 import { demoAccounts } from '../../server/demo/demo';
@@ -9,6 +9,7 @@ import { expectNoLiveTrack, openedTracks, shrinkVideo, watchTracks, withFakeDevi
 import { bubble, openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { button } from '../support/steps';
+import { touch } from '../support/swipe';
 import { expectToast } from '../support/toasts';
 
 test.use({
@@ -300,4 +301,30 @@ test('somebody who is removed from the channel is out of its conference, camera 
   await expect(lene.getByText('Connecting…')).toBeVisible({ timeout: 10_000 });
   await button(lene, 'Minimise').click();
   await expect(lene.locator('app-minimized-conference')).toContainText('Connecting…');
+});
+
+test.describe('on a phone', () => {
+  const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
+  test.use({ userAgent, viewport, hasTouch, isMobile });
+
+  test('a tap where the controls have faded brings them back and presses none', async ({ page, server }) => {
+    await enter(page, server, 'Lene');
+    await openJoinDialog(page);
+    await join(page, 1);
+    const controls = page.locator('app-conference-room > footer');
+    await page.clock.install();
+    await page.locator('app-conference-room h1').tap();
+    await page.clock.runFor(4000);
+    await expect(controls).toHaveCSS('opacity', '0');
+
+    await touch(button(page, 'Unmute microphone'), [], () => page.clock.runFor(100));
+    await page.clock.runFor(100);
+    await expect(controls).toHaveCSS('opacity', '1');
+    await button(page, 'Turn camera on').tap();
+    await expect.poll(() => openedTracks(page)).toEqual(['video live']);
+
+    await page.clock.runFor(4000);
+    await page.keyboard.press('Tab');
+    await expect(page.locator('app-conference-room > :has(:focus-visible)')).toHaveCSS('opacity', '1');
+  });
 });

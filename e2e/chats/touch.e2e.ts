@@ -3,7 +3,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 import { row } from '../support/steps';
-import { swipe } from '../support/swipe';
+import { swipe, touch } from '../support/swipe';
 
 const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
 test.use({ userAgent, viewport, hasTouch, isMobile });
@@ -35,16 +35,7 @@ test('a finger that slips a little still taps', async ({ page }) => {
   await page.evaluate(() => (location.hash = '#/contacts'));
   await page.locator('app-contact-list').getByText('Mara Lindqvist').tap();
   const profile = page.locator('app-user-profile');
-  const { x, y, width, height } = (await profile.getByRole('button', { name: 'Message' }).boundingBox())!;
-  const session = await page.context().newCDPSession(page);
-  const touch = (type: 'touchStart' | 'touchEnd' | 'touchMove', slip = 0) =>
-    session.send('Input.dispatchTouchEvent', {
-      type,
-      touchPoints: type === 'touchEnd' ? [] : [{ x: x + width / 2 + slip, y: y + height / 2 }],
-    });
-  await touch('touchStart');
-  await touch('touchMove', 4.5);
-  await touch('touchEnd');
+  await touch(profile.getByRole('button', { name: 'Message' }), [[4.5, 0]]);
   await expect(page.locator('app-chat-head')).toContainText('Mara Lindqvist');
 });
 

@@ -21,7 +21,7 @@ import { injectDialogs } from '@kit/modal/dialogs';
 import { blockPageBehind } from '@kit/overlay/modal-layers';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Participant } from 'livekit-client';
-import { debounceTime, fromEvent, map, merge, startWith, switchMap, timer } from 'rxjs';
+import { debounceTime, filter, fromEvent, map, merge, startWith, switchMap, timer } from 'rxjs';
 import { CallControlComponent } from '../../call-control.component';
 import { ConferenceSettingsComponent } from '../conference-settings.component';
 import { injectConferenceState, leaveQuestion } from '../conference-state';
@@ -78,7 +78,13 @@ export class ConferenceRoomComponent implements OnDestroy {
   protected readonly participantsModal = signal<'participants' | 'add' | null>(null);
   protected readonly showSettingsModal = signal(false);
   private readonly isPointerActive = toSignal(
-    merge(fromEvent(this.element, 'pointermove'), fromEvent(this.element, 'pointerdown')).pipe(
+    merge(
+      // A finger brings the bars back with the end of its tap, which else would press one of their buttons.
+      fromEvent<PointerEvent>(this.element, 'pointermove').pipe(
+        filter(({ pointerType }) => pointerType === 'mouse'),
+      ),
+      fromEvent(this.element, 'click'),
+    ).pipe(
       debounceTime(50),
       switchMap(() =>
         timer(SHOW_HUD_TIME).pipe(
