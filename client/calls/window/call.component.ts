@@ -15,6 +15,7 @@ import { InternalCallState } from '@core/models/calls/call-state';
 import { IconComponent } from '@kit/icon/icon.component';
 import { FloatingWindowService } from '@kit/window/floating-window.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import { map, timer } from 'rxjs';
 import { SpeakerDirective } from '@widgets/media/speaker';
 import { CallControlComponent } from '../call-control.component';
 import { elapsedTime } from '../elapsed-time';
@@ -27,6 +28,9 @@ import { VoipModalComponent } from './voip-modal.component';
 const { Connected, Connecting, Disconnected, Initialising, Occupied, Ringing } = InternalCallState;
 
 const WINDOW_ID = 'call';
+
+/** Until then, a press was meant for what lay there before the call came. */
+const NOTICING_MS = 500;
 
 const statusTexts: Partial<Record<InternalCallState, string>> = {
   [Initialising]: 'shared.components.call.isCalled',
@@ -72,6 +76,7 @@ export class CallComponent {
   protected readonly isRingingHere = computed(
     () => !this.call().isOutgoing && [Initialising, Ringing].includes(this.callState()),
   );
+  protected readonly isSeen = toSignal(timer(NOTICING_MS).pipe(map(() => true)), { initialValue: false });
   /** There is nothing to answer before the caller's offer has come. */
   protected readonly mayAnswer = computed(() => this.callState() === Ringing);
   protected readonly showsVideo = computed(() => this.isVideo() && !this.isRingingHere());
