@@ -13,8 +13,8 @@ import { directionOf } from '../overlay/connected-overlay';
 
 /** Pixels by which a finger may slip to the side on a tap. Browsers still make a click of it, unless a page prevents that. */
 const SLIP = 8;
-/** Browsers make no click of a way as long as this. */
-const LEAST_SWIPE = 16;
+/** More than a finger slips on a hasty tap, which must not lead to another pane. */
+const LEAST_SWIPE = 50;
 /** A finger moves these themselves to the side. */
 const SLIDERS = 'input[type="range"], audio, video';
 
