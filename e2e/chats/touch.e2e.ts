@@ -30,6 +30,20 @@ test('on a phone a long press opens the menu of a message, and a swipe the navig
   await expect(page.getByRole('navigation', { name: 'Areas' })).toBeVisible();
 });
 
+test('on a phone, a swipe back returns the list of chats that a swipe has put away', async ({ page }) => {
+  await signIn(page);
+  const chat = row(page, 'Mara Lindqvist');
+  const beside = page.locator('app-chat-default');
+  await swipe(chat, 250, 50);
+  await expect(chat).toBeHidden();
+  await swipe(beside, 250, 50);
+  await expect(page.getByRole('navigation', { name: 'Areas' })).toBeHidden();
+  await swipe(beside, 50, 250);
+  await expect(page.getByRole('navigation', { name: 'Areas' })).toBeVisible();
+  await swipe(beside, 50, 250);
+  await expect(chat).toBeVisible();
+});
+
 test('a finger that slips a little still taps', async ({ page }) => {
   await signIn(page);
   await page.evaluate(() => (location.hash = '#/contacts'));

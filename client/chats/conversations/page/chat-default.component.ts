@@ -83,7 +83,10 @@ export class ChatDefaultComponent {
     inject(ChatService).setActiveChat(null);
     const swipes = inject(TouchHandlerDirective);
     swipes.onLeftSwipe.subscribe(() => this.showSidebar(true));
-    swipes.onRightSwipe.subscribe(() => this.showSidebar(false));
+    swipes.onRightSwipe.subscribe(() => {
+      if (this.panes.showNavigationbar$.value) this.panes.setShowChatlist(true);
+      else this.showSidebar(false);
+    });
   }
 
   /** A phone shows either the right sidebar or the navigation bar beside this. */
