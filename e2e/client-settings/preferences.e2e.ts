@@ -9,6 +9,7 @@ import { expectNoLiveTrack, openedTracks, watchTracks, withFakeDevices } from '.
 import { bubble, openChat } from '../support/messages';
 import { signIn, signInWithForm } from '../support/sign-in';
 import { button, openedBy, press, savedBy } from '../support/steps';
+import { touch } from '../support/swipe';
 
 const [lene, mara] = demoAccounts;
 const refusal = { refuse: 'no_permission' };
@@ -72,6 +73,21 @@ test('presentation settings are kept only when accepted, and act in the chats wi
 test.describe('on a phone', () => {
   const { userAgent, viewport, hasTouch, isMobile } = devices['Pixel 7'];
   test.use({ userAgent, viewport, hasTouch, isMobile });
+
+  test('scrolling that begins on the volume leaves it as it is, and a tap sets it', async ({ page }) => {
+    await signIn(page);
+    await go(page, 'client-settings/voip');
+    const volume = page.getByRole('slider');
+    await volume.scrollIntoViewIfNeeded();
+    await touch(volume, [
+      [0, 30],
+      [0, 60],
+    ]);
+    await expect(volume).toHaveValue('100');
+    await expect(page.getByText('Volume (Output): 100 %')).toBeVisible();
+    await volume.tap();
+    await expect(page.getByText('Volume (Output): 50 %')).toBeVisible();
+  });
 
   test('what the organisation forbids is off and locked, whatever was chosen before', async ({
     page,

@@ -9,6 +9,7 @@ import {
 } from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
+import { RangeTouchDirective } from '@kit/directives/range-touch.directive';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AudioPlaybackService, type Waveform, WAVEFORM_BARS } from './audio-playback.service';
@@ -25,7 +26,7 @@ function formatTime(time: number): string {
 /** The controls of an audio file. The playing itself is the service's, so that it survives this row. */
 @Component({
   selector: 'app-audio-player',
-  imports: [IconComponent, TranslatePipe],
+  imports: [IconComponent, RangeTouchDirective, TranslatePipe],
   template: `
     @let action = audioPlaying() ? 'dashboard.chats.chat.file.pause' : 'dashboard.chats.chat.file.play';
     <button
@@ -41,6 +42,7 @@ function formatTime(time: number): string {
         <i [class.played]="$index < playedBars()" [style.height.%]="peak * 100"></i>
       }
       <input
+        appRangeTouch
         type="range"
         min="0"
         step="any"

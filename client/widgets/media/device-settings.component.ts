@@ -17,6 +17,7 @@ import {
 } from '@core/services/browser-support.service';
 import { type PreferredDevices, TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonComponent } from '@kit/button/button.component';
+import { RangeTouchDirective } from '@kit/directives/range-touch.directive';
 import { CardComponent } from '@kit/panels/card.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
@@ -41,6 +42,7 @@ const optionsOf = (devices: MediaDeviceInfo[] = []) =>
     CameraPreviewComponent,
     CardComponent,
     LevelMeterComponent,
+    RangeTouchDirective,
     SelectBoxComponent,
     SpinnerComponent,
     TranslatePipe,
