@@ -69,7 +69,8 @@ test('somebody finds colleagues, writes to one and to a group, and tidies their 
   await expect(row(page, 'Mara Lindqvist').locator('.typing')).toBeVisible();
 
   await press(page, 'Mark as favorite');
-  await expect(page.getByRole('button', { name: 'Mark as favorite', pressed: true })).toBeVisible();
+  const star = page.getByRole('button', { name: 'Mark as favorite', pressed: true });
+  await expect(star.locator('use')).toHaveAttribute('href', /filled/);
   const conversations = (await names(page)).slice((await names(page)).indexOf('#storm-desk') + 1);
   expect(conversations[0]).toBe('Mara, Ilse');
 

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject, model, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, model } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { CallButtonsComponent } from '@calls/entries/call-buttons';
@@ -64,7 +64,11 @@ export class ChatHeadComponent {
     const chat = this.activeChat();
     return chat && !this.isChannel() && chat.userCount === 2 ? chat.members[0]?.userStatus?.name : '';
   });
-  protected readonly showFilledStar = signal(false);
+  /** A pointer on the star shows what a click would make of it, until the click has done so. */
+  protected readonly showFilledStar = linkedSignal({
+    source: () => this.activeChat()?.isFavorite,
+    computation: () => false,
+  });
 
   toggleFavorite(event: Event): void {
     event.stopPropagation();
