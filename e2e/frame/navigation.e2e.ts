@@ -3,7 +3,7 @@ import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 import { drag, row } from '../support/steps';
 
-test('switching the organisation leaves its channel, but not a conversation', async ({ page }) => {
+test('switching the organisation leaves its channel, but not a conversation', async ({ page, server }) => {
   await signIn(page);
   const switchTo = async (name: string) => {
     await page.locator('app-company-switcher').getByRole('button').click();
@@ -13,9 +13,16 @@ test('switching the organisation leaves its channel, but not a conversation', as
   };
   await page.getByText('control-room').first().click();
   await expect(page).toHaveURL(/messages\/channel/);
+  let answer = () => {};
+  server.faults.next('/channels/subscripted', { heldUntil: new Promise<void>((done) => (answer = done)) });
   await switchTo('Coast Watch');
   await expect(page).toHaveURL(/#\/chats$/);
   await expect(page.getByText('control-room')).toBeHidden();
+  // Its channels would push away whom somebody is about to click.
+  const chats = page.getByRole('complementary', { name: 'Chats' });
+  await expect(chats.getByRole('status', { name: 'Loading' })).toBeVisible();
+  await expect(chats.getByRole('link')).toHaveCount(0);
+  answer();
 
   await page.getByText('Mara Lindqvist').first().click();
   await expect(page).toHaveURL(/messages\/conversation/);

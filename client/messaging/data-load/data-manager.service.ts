@@ -1,4 +1,4 @@
-import { Injectable, Injector, inject } from '@angular/core';
+import { computed, Injectable, Injector, inject, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import { ChannelsService } from '@api/channels/channels.service';
@@ -26,6 +26,7 @@ import {
   CompanyActionType,
   SetActiveCompanyAction,
   selectActiveCompany,
+  selectActiveCompanyId,
 } from '@core/store/companies';
 import { SetPermissionsAction } from '@core/store/permissions';
 import { SetSendLocationAction } from '@core/store/send-location';
@@ -70,7 +71,6 @@ export class DataManagerService {
 
   companies: Company[] = [];
   activeCompany: Company | null = null;
-  channelsLoaded = false;
   conversationsLoaded = false;
   /** How many conversations the server has sent at the start; further ones are asked for from here on. */
   conversationsReceived = 0;
@@ -80,6 +80,10 @@ export class DataManagerService {
 
   private readonly companyChannels = this.store.selectSignal(selectActiveCompanyChannels);
   private readonly allConversations = this.store.selectSignal(selectConversations);
+  private readonly companyId = this.store.selectSignal(selectActiveCompanyId);
+  private readonly companiesWithChannels = signal<ReadonlySet<number | null>>(new Set());
+  /** The channels of the active organisation are there. The store may hold single ones before. */
+  readonly channelsLoaded = computed(() => this.companiesWithChannels().has(this.companyId()));
   private loading?: Promise<void>;
   private userReady = false;
   private follows = false;
@@ -153,7 +157,7 @@ export class DataManagerService {
       activeCompany: !!this.activeCompany,
       channels: this.channels.length,
       conversations: this.conversations.length,
-      channelsLoaded: this.channelsLoaded,
+      channelsLoaded: this.channelsLoaded(),
       conversationsLoaded: this.conversationsLoaded,
       initialized: this.initialized,
     };
@@ -263,11 +267,13 @@ export class DataManagerService {
     const channels = Array.isArray(answer)
       ? answer
       : await this.untilLoaded(() => this.channelsApi.channelsSubscripted(companyId));
-    if (!channels) return;
-    this.chats.takeRecords(channels, askedAt);
-    // The store may hold them from an earlier visit to this organisation.
-    this.liveUpdates.checkMemberships(companyId, channels);
-    this.channelsLoaded = true;
+    if (channels) {
+      this.chats.takeRecords(channels, askedAt);
+      // The store may hold them from an earlier visit to this organisation.
+      this.liveUpdates.checkMemberships(companyId, channels);
+    } else if (!this.initialized) return;
+    // Also when the user gave up: their conversations are there.
+    this.companiesWithChannels.update((ids) => new Set(ids).add(companyId));
     this.checkCompletion();
   }
 
@@ -276,7 +282,7 @@ export class DataManagerService {
       this.sessionCheck ||
       this.initialized ||
       !this.userReady ||
-      !this.channelsLoaded ||
+      !this.channelsLoaded() ||
       !this.conversationsLoaded
     )
       return;

@@ -114,7 +114,9 @@ export class ChatListComponent implements AfterViewInit {
   private readonly isWanted = toSignal(this.panes.showChatlist$, { requireSync: true });
   protected readonly isHidden = computed(() => isNarrow() && !this.isWanted());
   private readonly isInitialized = toSignal(this.data.initialized$);
-  protected readonly isLoading = computed(() => !this.isInitialized() && !this.data.initialized);
+  protected readonly isLoading = computed(
+    () => !(this.isInitialized() || this.data.initialized) || !this.data.channelsLoaded(),
+  );
 
   private readonly permissions = this.store.selectSignal(selectPermissions);
   private readonly company = this.store.selectSignal(selectActiveCompany);
