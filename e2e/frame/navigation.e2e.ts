@@ -31,6 +31,20 @@ test('switching the organisation leaves its channel, but not a conversation', as
   await expect(page).toHaveURL(/messages\/conversation/);
 });
 
+test('an area whose code is slow to come shows that it does', async ({ page }) => {
+  await signIn(page);
+  let arrive = () => {};
+  const arrival = new Promise<void>((resolve) => (arrive = resolve));
+  await page.route('**/*.js', (route) => arrival.then(() => route.continue()));
+  await page.getByRole('navigation').getByRole('link', { name: 'Calendar' }).click();
+  const progress = page.getByRole('progressbar', { name: 'Loading' });
+  await expect(progress).toBeVisible();
+  await expectAccessible(page);
+  arrive();
+  await expect(page.locator('app-calendar-overview')).toBeVisible();
+  await expect(progress).toHaveCount(0);
+});
+
 test('F6 leads from the message field to the chats and back, but not behind a dialog', async ({ page }) => {
   await signIn(page);
   const chat = page

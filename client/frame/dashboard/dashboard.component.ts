@@ -12,7 +12,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { Router, RouterOutlet } from '@angular/router';
+import { RouteConfigLoadStart, Router, RouterEvent, RouterOutlet } from '@angular/router';
 import { CallHostComponent } from '@calls/entries/call-host';
 import { isNarrow } from '@core/services/current-window-width';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -22,6 +22,8 @@ import { loadKeyMigration } from '@login/index';
 import { MembershipRequestNoticeService } from '@messaging/notifications/membership-request-notice.service';
 import { NotificationCounterService } from '@messaging/notifications/notification-counter.service';
 import { PushService } from '@messaging/notifications/push.service';
+import { TranslatePipe } from '@ngx-translate/core';
+import { filter, map } from 'rxjs';
 import { leaveClosedContacts } from '../area.guard';
 import { FloatingWindowsComponent } from '../hosts/floating-windows.component';
 import { NavigationComponent } from '../navigation/navigation.component';
@@ -51,6 +53,7 @@ import { keepMarksOutOfNotices } from './plain-notices';
     QuickAccessComponent,
     RouterOutlet,
     SidebarComponent,
+    TranslatePipe,
   ],
   template: `
     <app-global-download-progress />
@@ -61,6 +64,9 @@ import { keepMarksOutOfNotices } from './plain-notices';
     <main #main tabindex="-1">
       <router-outlet />
     </main>
+    @if (isFetching()) {
+      <div class="fetching" role="progressbar" [attr.aria-label]="'label.loading' | translate"></div>
+    }
     <app-sidebar />
     <app-quick-access />
     @defer (on immediate) {
@@ -87,6 +93,13 @@ export class DashboardComponent {
   private readonly isNavigationWanted = toSignal(this.panes.showNavigationbar$, { requireSync: true });
   protected readonly showNavigationbar = computed(() => !isNarrow() || this.isNavigationWanted());
 
+  /** At the first visit, an area's code is still to come. The end of a part's loading tells nothing of the others. */
+  protected readonly isFetching = toSignal(
+    inject(Router).events.pipe(
+      filter((event) => event instanceof RouteConfigLoadStart || event instanceof RouterEvent),
+      map((event) => event instanceof RouteConfigLoadStart),
+    ),
+  );
   protected readonly keyMigration = signal<Type<unknown> | null>(null);
 
   constructor() {
