@@ -80,7 +80,7 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
 
   const { id, ...planned } = stored(server, 'Planning');
   await fromMenu(page, 'Planning', 'Edit');
-  // Whoever closes the form while it is saved still hears that the server refused.
+  // Whoever leaves the form while it is saved, which takes nothing back, still hears that the server refused.
   await page.getByLabel('Name *').fill('Refused');
   const sent = new Promise<() => Promise<void>>((resolve) => {
     void page.route('**/events/edit', (route) => resolve(() => route.continue()), { times: 1 });
@@ -89,10 +89,12 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await press(form(page), 'Save');
   const release = await sent;
   await page.keyboard.press('Escape');
-  await press(page, 'Discard');
-  await expect(form(page)).toHaveCount(0);
+  const calendar = page.url();
+  await page.evaluate(() => (location.hash = '/chats'));
+  await expect(page.getByRole('dialog')).toHaveCount(0);
   await release();
   await expectToast(page, "You don't have the corresponding permissions");
+  await page.goto(calendar);
 
   await fromMenu(page, 'Planning', 'Edit');
   await end.fill('5/11/2021, 15:00');

@@ -69,8 +69,14 @@ test('a public channel is created, and edited with a picture that is then remove
   server.faults.next('/channels/create', { refuse: 'operation_failed' });
   await press(page, 'Create');
   await expect(page.getByRole('alert')).toContainText('could not be created');
+  let answer = () => {};
+  server.faults.next('/channels/create', { heldUntil: new Promise<void>((done) => (answer = done)) });
   await press(page, 'Create');
+  await page.keyboard.press('Escape');
+  await press(page, 'Cancel');
+  answer();
   await expect(title(page)).toHaveText('#garden');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
   expect(channelNamed(server, 'garden')).toMatchObject({
     type: 'public',
     visible: true,

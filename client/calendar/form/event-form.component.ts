@@ -173,7 +173,6 @@ export class EventFormComponent {
     const { start = 0, end = 0 } = this.event() ?? {};
     return (end - start) * 1000 || DEFAULT_LENGTH;
   });
-  private isTakenBack = false;
 
   constructor() {
     effect(() => {
@@ -222,7 +221,6 @@ export class EventFormComponent {
     const author: Author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
     const event = getEventFromEventForm(this.value(), author, this.event());
     const isWanted = await this.checkConflicts(event);
-    if (this.isTakenBack) return;
     const result = isWanted === true ? await this.save(event, author) : isWanted;
     this.preventSubmission.set(false);
     if (result instanceof ApiError) this.onSubmitError(result, isWanted === true);
@@ -230,12 +228,6 @@ export class EventFormComponent {
       // There was a question, and nobody left to answer it.
       if (result === false) this.infoMessage.set('dashboard.calendar.failure.save');
     } else if (result !== false) this.closed.emit();
-  }
-
-  /** What has not been sent yet will not be. Whoever just goes to another page still wants the event. */
-  protected takeBack(): void {
-    this.isTakenBack = true;
-    this.closed.emit();
   }
 
   /** False if the user turns back to the form. */

@@ -21,7 +21,7 @@ import { firstValueFrom } from 'rxjs';
       [isSaving]="isSending()"
       [(name)]="federationServerUrl"
       (submitted)="addFederationServer($event)"
-      (dismissed)="closed.emit(isSending() || isUnclear)"
+      (dismissed)="closed.emit(isUnclear)"
     />
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,

@@ -38,7 +38,8 @@ export class FormRedirectionGuardComponent implements FormCare, OnDestroy {
 
   /** Only a guard that was open says that editing has ended: another form may be open. */
   private isAnnounced = false;
-  private hasInput = false;
+  /** The dialog in which something was typed. */
+  private written: Element | null = null;
 
   constructor() {
     inject(Router)
@@ -55,12 +56,14 @@ export class FormRedirectionGuardComponent implements FormCare, OnDestroy {
   }
 
   onInput({ target }: Event): void {
-    this.hasInput ||= !(target as Element).matches('[role="searchbox"]');
+    const field = target as Element;
+    if (!field.matches('[role="searchbox"]')) this.written ??= field.closest('[role="dialog"]') ?? field;
   }
 
   leave(close: () => void): void {
-    if (this.isHalfWritten()) void this.askAndClose(close);
-    else close();
+    if (!this.isHalfWritten()) close();
+    // What has been sent can no longer be discarded.
+    else if (!this.written?.querySelector('button[aria-busy="true"]')) void this.askAndClose(close);
   }
 
   protected askBeforeUnload(event: BeforeUnloadEvent): void {
@@ -68,20 +71,20 @@ export class FormRedirectionGuardComponent implements FormCare, OnDestroy {
   }
 
   private isHalfWritten(): boolean {
-    return this.hasInput && !!this.visible();
+    return !!this.written && !!this.visible();
   }
 
   private async askAndClose(close: () => void): Promise<void> {
     const isAgreed = await this.dialogs.confirm(LOSES_TEXT);
     if (!isAgreed) return;
-    this.hasInput = false;
+    this.written = null;
     close();
   }
 
   private announce(isEditing: boolean): void {
     if (isEditing === this.isAnnounced) return;
     this.isAnnounced = isEditing;
-    this.hasInput = false;
+    this.written = null;
     this.store.dispatch(new SetCurrentlyEditingFormAction(isEditing));
   }
 }

@@ -12,7 +12,7 @@ import { DIALOG_PARTS } from './dialog-parts';
   selector: 'app-name-modal',
   imports: [DIALOG_PARTS, FocusOnInitDirective, FormsModule, LabelInputComponent],
   template: `
-    <app-modal [width]="500" (close)="dismissed.emit()">
+    <app-modal [width]="500" [allowClose]="!isSaving()" (close)="dismissed.emit()">
       <app-modal-head>{{ heading() | translate }}</app-modal-head>
       <app-modal-content>
         @if (description()) {
