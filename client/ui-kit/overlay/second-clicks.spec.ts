@@ -1,8 +1,9 @@
 import { userEvent } from 'vitest/browser';
 import { dropStraySecondClicks } from './second-clicks';
 
+beforeAll(() => dropStraySecondClicks());
+
 it('keeps the second click of a pair from what has come in the place of a link, row or button', async () => {
-  dropStraySecondClicks();
   const remove = '<div role="row"><button><svg data-icon="close" /></button></div>';
   for (const [html, next, pressed] of [
     ['<a href="#next">Next</a>', '<a href="#next">Next</a>', ['first']],
@@ -38,7 +39,6 @@ it('keeps the second click of a pair from what has come in the place of a link, 
 });
 
 it('does once what a second click would take back or repeat, and twice what is counted', async () => {
-  dropStraySecondClicks();
   for (const [html, count, next] of [
     ['<button aria-pressed="false">Notifications</button>', 1],
     ['<button>Mute</button>', 1, 'Unmute'],
@@ -63,7 +63,6 @@ it('does once what a second click would take back or repeat, and twice what is c
 });
 
 it('knows the second of two taps also where each counts as a first one', () => {
-  dropStraySecondClicks();
   const pressed: string[] = [];
   for (const name of ['Back', 'Profile']) {
     const button = document.createElement('button');
@@ -79,12 +78,12 @@ it('knows the second of two taps also where each counts as a first one', () => {
 });
 
 it('takes what has come under the pointer, once somebody can have seen it', () => {
-  dropStraySecondClicks();
   const pressed: string[] = [];
+  const times = [0, 150, 600, 750];
   const press = (element: Element, start: number, at: number) => {
     for (const type of ['mousedown', 'click']) {
       const event = new MouseEvent(type, { detail: at + 1, clientX: 500, bubbles: true });
-      element.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: start + at * 300 }));
+      element.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: start + times[at]! }));
     }
   };
   const button = document.createElement('button');
@@ -108,7 +107,6 @@ it('takes what has come under the pointer, once somebody can have seen it', () =
 });
 
 it('takes a quick click on the row that has moved up, when something was typed in between', () => {
-  dropStraySecondClicks();
   const opened: string[] = [];
   for (const [at, name] of ['Ada', 'Ben'].entries()) {
     const row = document.createElement('div');
@@ -124,7 +122,6 @@ it('takes a quick click on the row that has moved up, when something was typed i
 });
 
 it('takes both of two quick taps on neighbours', () => {
-  dropStraySecondClicks();
   const pressed: string[] = [];
   const keys = ['4', '2'].map((name, at) => {
     const key = document.createElement('button');
@@ -137,4 +134,29 @@ it('takes both of two quick taps on neighbours', () => {
   });
   expect(pressed).toEqual(['4', '2']);
   for (const key of keys) key.remove();
+});
+
+it('counts every further click of somebody who goes on clicking in one place', () => {
+  for (const [pointerType, details] of [
+    ['mouse', [1, 2, 3, 3, 3]],
+    ['mouse', [1, 2, 3, 1, 2]],
+    ['touch', [1, 1, 1, 1, 1]],
+  ] as const) {
+    const list = document.createElement('div');
+    list.innerHTML = '<button aria-label="Remove"><svg data-icon="close" /></button>'.repeat(5);
+    document.body.append(list);
+    details.forEach((detail, index) => {
+      const button = list.querySelector('button')!;
+      button.onclick = () => button.remove();
+      button.dispatchEvent(new PointerEvent('pointerdown', { pointerType, bubbles: true }));
+      for (const type of ['mousedown', 'click']) {
+        const event = new MouseEvent(type, { detail, clientX: 700, bubbles: true });
+        Object.defineProperty(event, 'timeStamp', { value: 1e9 + index * 300 });
+        button.dispatchEvent(event);
+      }
+    });
+    expect(list.childElementCount, `${pointerType} ${details}`).toBe(1);
+    list.remove();
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true }));
+  }
 });

@@ -17,6 +17,9 @@ const SAME_PLACE_PX = 20;
 /** As long as most desktops wait for a double click. Until then, nobody has seen what the first press did. */
 const PAIR_MS = 500;
 
+/** Whoever clicks again and again in one place needs no longer to see what a click has done. */
+const SIGHT_MS = 250;
+
 /** The icon or the words of a button. An icon that can be pressed has its button beside the drawing. */
 const faceOf = (button: Element) =>
   (button.closest('app-icon') ?? button).querySelector<SVGElement>('[data-icon]')?.dataset['icon'] ??
@@ -34,6 +37,9 @@ export function dropStraySecondClicks(page: EventTarget = window): void {
   let firstWay: Element | null = null;
   let firstFace = '';
   let [firstX, firstY, firstTime] = [0, 0, 0];
+  /** How many clicks have followed one another in this place. */
+  let count = 0;
+  let lastTime = 0;
   let isTouch = false;
   let isSecond = false;
   let hasTyped = false;
@@ -47,13 +53,15 @@ export function dropStraySecondClicks(page: EventTarget = window): void {
     const button = way?.matches('button') ? way : null;
     const face = button ? faceOf(button) : '';
     if (type === 'mousedown') {
-      // Phones count each tap as a first one, others count quick taps together also when they hit neighbours. Whoever
-      // goes on clicking has seen something by then.
-      isSecond =
-        !hasTyped &&
-        (detail === 2 || ((isTouch || detail > 2) && timeStamp - firstTime < PAIR_MS)) &&
-        Math.hypot(clientX - firstX, clientY - firstY) <= SAME_PLACE_PX;
+      // Phones count each tap as a first one, others count quick taps together also when they hit neighbours. Some
+      // desktops count to three and begin anew.
+      const isQuick = (isTouch || count > 2) && timeStamp - lastTime < PAIR_MS;
+      const isNear = Math.hypot(clientX - firstX, clientY - firstY) <= SAME_PLACE_PX;
+      count = !hasTyped && isNear && (detail > 1 || isQuick) ? count + 1 : 1;
+      // Whoever goes on clicking has seen something by then, unless these are pairs again.
+      isSecond = count === 2 || (count > 2 && timeStamp - firstTime < (count === 3 ? PAIR_MS : SIGHT_MS));
       hasTyped = false;
+      lastTime = timeStamp;
       if (!isSecond) {
         [first, firstWay, firstFace] = [layer, way, face];
         [firstX, firstY, firstTime] = [clientX, clientY, timeStamp];
