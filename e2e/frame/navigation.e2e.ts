@@ -1,7 +1,7 @@
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
-import { drag, row } from '../support/steps';
+import { drag, press, row } from '../support/steps';
 
 test('switching the organisation leaves its channel, but not a conversation', async ({ page, server }) => {
   await signIn(page);
@@ -14,15 +14,22 @@ test('switching the organisation leaves its channel, but not a conversation', as
   await page.getByText('control-room').first().click();
   await expect(page).toHaveURL(/messages\/channel/);
   let answer = () => {};
+  server.faults.next('/channels/subscripted', { refuse: 'operation_failed' });
   server.faults.next('/channels/subscripted', { heldUntil: new Promise<void>((done) => (answer = done)) });
   await switchTo('Coast Watch');
   await expect(page).toHaveURL(/#\/chats$/);
   await expect(page.getByText('control-room')).toBeHidden();
-  // Its channels would push away whom somebody is about to click.
   const chats = page.getByRole('complementary', { name: 'Chats' });
+  await press(page.getByRole('dialog'), 'Cancel');
+  await expect(chats).toContainText('This could not be loaded.');
+  await expect(chats).not.toContainText('You are in no channel yet.');
+  await expectAccessible(page);
+  await press(chats, 'Retry');
+  // Its channels would push away whom somebody is about to click.
   await expect(chats.getByRole('status', { name: 'Loading' })).toBeVisible();
   await expect(chats.getByRole('link')).toHaveCount(0);
   answer();
+  await expect(chats.getByRole('alert')).toHaveCount(0);
 
   await page.getByText('Mara Lindqvist').first().click();
   await expect(page).toHaveURL(/messages\/conversation/);

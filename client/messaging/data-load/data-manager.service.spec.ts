@@ -162,6 +162,22 @@ describe('DataManagerService', () => {
     expect(chats.channels.map(({ id }) => id)).toEqual([30]);
   });
 
+  it('tells unknown channels from those that only could not be loaded again', async () => {
+    await data.initialize();
+    await settle();
+    harness.server.channelsSubscripted = () => new ApiError();
+    for (const [company, load] of [
+      [4, 'failed'],
+      [3, 'done'],
+    ] as const) {
+      chats.setActiveCompany(company);
+      await settle();
+      harness.questions.at(-1)!.answer.next('Cancel');
+      await settle();
+      expect(data.channelLoad()).toBe(load);
+    }
+  });
+
   it('tells once that the active organisation is lost, and then switches', async () => {
     await data.initialize();
     await settle();

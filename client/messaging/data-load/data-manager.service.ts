@@ -81,9 +81,10 @@ export class DataManagerService {
   private readonly companyChannels = this.store.selectSignal(selectActiveCompanyChannels);
   private readonly allConversations = this.store.selectSignal(selectConversations);
   private readonly companyId = this.store.selectSignal(selectActiveCompanyId);
-  private readonly companiesWithChannels = signal<ReadonlySet<number | null>>(new Set());
-  /** The channels of the active organisation are there. The store may hold single ones before. */
-  readonly channelsLoaded = computed(() => this.companiesWithChannels().has(this.companyId()));
+  /** How the first load of an organisation's channels ended. */
+  private readonly channelLoads = signal<Readonly<Record<number, 'done' | 'failed' | undefined>>>({});
+  /** Undefined while the active organisation's are on their way. The store may hold single ones before. */
+  readonly channelLoad = computed(() => this.channelLoads()[this.companyId() ?? 0]);
   private loading?: Promise<void>;
   private userReady = false;
   private follows = false;
@@ -146,6 +147,10 @@ export class DataManagerService {
     this.store.dispatch(new SetActiveCompanyAction(this.companies[0]));
   }
 
+  reloadChannels(): void {
+    if (this.activeCompany) void this.loadChannels(this.activeCompany.id);
+  }
+
   loadServerConfig(): void {
     this.serverConfig.load();
   }
@@ -157,7 +162,7 @@ export class DataManagerService {
       activeCompany: !!this.activeCompany,
       channels: this.channels.length,
       conversations: this.conversations.length,
-      channelsLoaded: this.channelsLoaded(),
+      channelsLoaded: this.channelLoad() === 'done',
       conversationsLoaded: this.conversationsLoaded,
       initialized: this.initialized,
     };
@@ -260,6 +265,7 @@ export class DataManagerService {
   }
 
   private async loadChannels(companyId: number): Promise<void> {
+    this.setChannelLoad(companyId);
     const early = this.earlyChannels?.companyId === companyId ? this.earlyChannels : null;
     const askedAt = early?.askedAt ?? performance.now();
     const answer = await early?.answer;
@@ -272,9 +278,15 @@ export class DataManagerService {
       // The store may hold them from an earlier visit to this organisation.
       this.liveUpdates.checkMemberships(companyId, channels);
     } else if (!this.initialized) return;
-    // Also when the user gave up: their conversations are there.
-    this.companiesWithChannels.update((ids) => new Set(ids).add(companyId));
+    this.setChannelLoad(companyId, channels ? 'done' : 'failed');
     this.checkCompletion();
+  }
+
+  /** A later load that fails leaves the channels of the first one listed. */
+  private setChannelLoad(companyId: number, load?: 'done' | 'failed'): void {
+    this.channelLoads.update((loads) =>
+      loads[companyId] === 'done' ? loads : { ...loads, [companyId]: load },
+    );
   }
 
   private checkCompletion(): void {
@@ -282,7 +294,7 @@ export class DataManagerService {
       this.sessionCheck ||
       this.initialized ||
       !this.userReady ||
-      !this.channelsLoaded() ||
+      !this.channelLoad() ||
       !this.conversationsLoaded
     )
       return;

@@ -31,6 +31,7 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { type PanelResize, ResizableDirective, ResizeHandleDirective } from '@kit/panels/resizable.directive';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { DataManagerService } from '@messaging/data-load/data-manager.service';
@@ -49,6 +50,7 @@ import { defaultWidth, sizeAfterDrag } from './list-size';
 interface ChatSection {
   type: ChatTypeEnum;
   chats: readonly Chat[];
+  hasFailed?: boolean;
   isMarkedAsUnread: (chat: Chat) => boolean;
   /** Texts: above the rows, on the button there, instead of the rows, and on the button that adds one. */
   title: string;
@@ -68,6 +70,7 @@ interface ChatSection {
     IconButtonComponent,
     IconComponent,
     InfiniteScrollDirective,
+    LoadFailedComponent,
     ResizableDirective,
     ResizeHandleDirective,
     RovingListDirective,
@@ -92,7 +95,7 @@ export class ChatListComponent implements AfterViewInit {
   private readonly panes = inject(ResponsiveWebAppService);
   private readonly performance = inject(PerformanceMonitorService);
   private readonly pager = inject(ConversationPager);
-  private readonly data = inject(DataManagerService);
+  protected readonly data = inject(DataManagerService);
   private readonly earlyMessages = inject(EarlyMessagesService);
   private readonly earlyTyping = inject(EarlyTypingService);
   private readonly modals = injectDialogs();
@@ -115,7 +118,7 @@ export class ChatListComponent implements AfterViewInit {
   protected readonly isHidden = computed(() => isNarrow() && !this.isWanted());
   private readonly isInitialized = toSignal(this.data.initialized$);
   protected readonly isLoading = computed(
-    () => !(this.isInitialized() || this.data.initialized) || !this.data.channelsLoaded(),
+    () => !(this.isInitialized() || this.data.initialized) || !this.data.channelLoad(),
   );
 
   private readonly permissions = this.store.selectSignal(selectPermissions);
@@ -131,6 +134,7 @@ export class ChatListComponent implements AfterViewInit {
     {
       type: ChatTypeEnum.Channel,
       chats: this.listed(this.allChannels().filter(({ membership }) => membership.isMember)),
+      hasFailed: this.data.channelLoad() === 'failed',
       isMarkedAsUnread: ({ membership }) => membership.isMarkedAsUnread,
       title: 'dashboard.chats.chatList.subscriptedChannels',
       browse: 'dashboard.chats.chatList.createChannelModal.overview.title',
