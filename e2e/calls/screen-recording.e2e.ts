@@ -3,7 +3,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { expectNoLiveTrack, watchTracks, withFakeDevices } from '../support/media';
 import { signIn } from '../support/sign-in';
-import { button } from '../support/steps';
+import { button, press } from '../support/steps';
 
 test.use(withFakeDevices);
 
@@ -19,6 +19,12 @@ async function record(page: Page): Promise<void> {
   await button(page, 'Record Screen').click();
   await expect(page.locator('app-recording-sign').getByRole('timer')).toHaveText(/00:(?!00)\d\d/);
 }
+
+/** As by the browser's own bar. */
+const endInBrowser = (page: Page): Promise<void> =>
+  page
+    .locator('app-draggable-window video')
+    .evaluate(({ srcObject }: HTMLVideoElement) => (srcObject as MediaStream).getTracks()[0].stop());
 
 test('a screen recording outlives its dialog, and is offered in its own chat only', async ({ page }) => {
   await watchTracks(page);
@@ -50,12 +56,10 @@ test('a screen recording outlives its dialog, and is offered in its own chat onl
   await page.getByRole('dialog', { name: 'Discard changes' }).getByRole('button', { name: 'Cancel' }).click();
   await expect(entries(page)).toHaveCount(2);
 
-  // The user ends this one through the browser's own bar, in another chat.
+  // In another chat.
   await record(page);
   await openChat(page, 'Petra Szolnay');
-  await page
-    .locator('app-draggable-window video')
-    .evaluate(({ srcObject }: HTMLVideoElement) => (srcObject as MediaStream).getTracks()[0].stop());
+  await endInBrowser(page);
   await button(page, 'Attachment').click();
   await expect(button(page, 'Record Screen')).toBeVisible();
   await expect(entries(page)).toHaveCount(0);
@@ -74,7 +78,10 @@ test('a screen recording outlives its dialog, and is offered in its own chat onl
   await expectNoLiveTrack(page);
 });
 
-test('the sign of a recording leads back to its broadcast list', async ({ page, server }) => {
+test('the sign of a recording leads back to its broadcast list, and a logout names what was not sent', async ({
+  page,
+  server,
+}) => {
   const [first] = server.state.broadcastLists.all();
   server.state.broadcastLists.put({ ...first, id: 99, name: 'Second list' });
   await watchTracks(page);
@@ -91,5 +98,13 @@ test('the sign of a recording leads back to its broadcast list', async ({ page, 
   await button(page, 'Save recording').click();
   await expect(entries(page)).toHaveCount(1);
   await expect(page.locator('app-broadcast-head')).toContainText('Second list');
+
+  await record(page);
+  await lists.getByText(first.name).click();
+  await endInBrowser(page);
+  await expect(button(page, 'Screen recording')).toBeVisible();
   await expectNoLiveTrack(page);
+  await page.evaluate(() => (location.hash = '#/client-settings/sign-out'));
+  await press(page.getByRole('main'), 'Log out');
+  await expect(page.getByRole('dialog')).toContainText('“Send files”: 2. This is lost');
 });

@@ -1,6 +1,8 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { PendingUploadsService } from '@files/entries/pending-uploads';
+import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { TransferActivityService } from '@files/entries/transfer-activity';
 import { ButtonComponent } from '@kit/button/button.component';
 import { injectDialogs } from '@kit/modal/dialogs';
@@ -31,26 +33,38 @@ export class SignOutSettingsComponent {
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
   private readonly unsent = inject(UnsentMessagesService);
+  private readonly uploads = inject(PendingUploadsService);
+  private readonly recorder = inject(ScreenRecorder);
   private readonly transfers = inject(TransferActivityService);
   private readonly shell = inject(ShellBridgeService).shellBridge;
   private readonly translate = inject(TranslateService);
 
   protected async logout(): Promise<void> {
-    const count = this.unsent.count();
-    const isUploading = this.transfers.hasUnfinishedUploads();
-    const question = count ? (isUploading ? 'unsentAndUploads' : 'unsent') : isUploading ? 'uploads' : 'desc';
-    const folders = (await this.shell?.getSyncedFolders().catch(() => [])) ?? [];
-    const say = (key: string, parameters: object): string =>
+    const say = (key: string, parameters?: object): string =>
       this.translate.instant(`dashboard.settings.signOut.modal.${key}`, parameters);
+    const [messages, files] = [this.unsent.count(), this.countWaitingFiles()];
+    const lost = [
+      ...(messages ? [say('unsent', { count: messages })] : []),
+      ...(files ? [say('files', { count: files })] : []),
+      ...(this.transfers.hasUnfinishedUploads() ? [say('uploads')] : []),
+    ];
+    const folders = (await this.shell?.getSyncedFolders().catch(() => [])) ?? [];
     const isConfirmed = await this.dialogs.confirm({
       title: 'dashboard.settings.signOut.modal.title',
       message: [
-        say(question, { count }),
+        ...(lost.length ? [...lost, say('lost')] : [say('desc')]),
         ...(folders.length ? [say('syncs', { folders: folders.join(', ') })] : []),
       ].join(' '),
       confirm: 'dashboard.settings.signOut.modal.confirm',
       cancel: 'dashboard.settings.signOut.modal.cancel',
     });
     if (isConfirmed) await this.router.navigateByUrl('/logout');
+  }
+
+  /** A recording may be in its dialog already, have ended elsewhere, or still run. */
+  private countWaitingFiles(): number {
+    const running = this.recorder.currentCapture();
+    const recordings = [...this.recorder.recordings.values()].flat();
+    return new Set([...this.uploads.unsent(), ...recordings, ...(running?.chat ? [running] : [])]).size;
   }
 }

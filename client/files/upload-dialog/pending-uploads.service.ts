@@ -59,6 +59,14 @@ export class PendingUploadsService {
     return this.reopening.has(key);
   }
 
+  /** Everything in dialogs that were left: each file as it was picked, and a text that has lost its file. */
+  unsent(): unknown[] {
+    return [...this.left.values()].flatMap(({ entries, leftCaption }) => [
+      ...entries.map(({ file }) => file.nativeFileObject ?? file),
+      ...(leftCaption ? [leftCaption] : []),
+    ]);
+  }
+
   takeLeft(key: string): LeftDialog {
     const dialog = this.left.get(key) ?? { entries: [], leftCaption: null };
     this.left.delete(key);
