@@ -311,6 +311,8 @@ test('finishes a half-stored change of the key password, which another device th
   const backup = await save(page, 'Download private key');
   const { encryption, signing } = privateTestKeys(mara.email);
   expect(JSON.parse(backup)).toMatchObject({ encryption: { d: encryption.d }, signing: { d: signing.d } });
+  await open(page, 'About');
+  await press(page.getByRole('dialog'), 'Discard');
   await expectNotInLog(page, '/security/store_key_pair', [
     mara.password,
     mara.keyPassword!,

@@ -303,6 +303,41 @@ test('the call settings are saved, and leave no camera or microphone open', asyn
   await expectNoLiveTrack(page);
 });
 
+/** Of the pages with a button that saves, what somebody may change there. */
+const edits: Record<string, (page: Page) => Promise<void>> = {
+  voip: (page) => page.getByRole('slider').fill('40'),
+  proxy: async (page) => {
+    await page.getByRole('combobox').click();
+    await page.getByRole('option', { name: 'http' }).click();
+    await page.getByLabel('Host').fill('gate');
+  },
+  password: async (page) => {
+    await page.getByLabel('Current account password').fill(lene.password);
+    for (const field of ['New account password', 'Confirm account password'])
+      await page.getByLabel(field, { exact: true }).fill('Three boats at noon 7!');
+  },
+};
+
+test('no page of the settings is left with unsaved changes unasked', async ({ page }) => {
+  await signIn(page);
+  const question = page.getByRole('dialog', { name: 'Discard changes' });
+  for (const [path, edit] of Object.entries(edits)) {
+    await go(page, `client-settings/${path}`);
+    await edit(page);
+    await go(page, 'chats');
+    await press(question, 'Cancel');
+    await expect(page).toHaveURL(new RegExp(`/${path}$`));
+    await go(page, 'chats');
+    await press(question, 'Discard');
+    await expect(page).toHaveURL(/\/chats$/);
+  }
+  await go(page, 'client-settings/proxy');
+  await edits.proxy(page);
+  await press(page, 'apply Proxy settings');
+  await go(page, 'chats');
+  await expect(page).toHaveURL(/\/chats$/);
+});
+
 test('the choices for this client survive a reload', async ({ page }) => {
   await signIn(page);
   await go(page, 'client-settings/appearance');

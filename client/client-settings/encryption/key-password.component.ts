@@ -3,6 +3,7 @@ import { FormsModule } from '@angular/forms';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { keepUnsavedWork } from '@kit/modal/unsaved-work';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { KeyGenerationProgressComponent } from '@widgets/key-progress/key-generation-progress.component';
@@ -95,6 +96,10 @@ export class KeyPasswordComponent {
   protected readonly validationSucceed = signal(false);
   protected readonly resetPassword = signal<boolean | null>(false);
   protected readonly canSubmit = computed(() => this.validationSucceed() && !!this.passCurr());
+
+  constructor() {
+    keepUnsavedWork(() => this.canSubmit() && !this.isLoading());
+  }
 
   protected async changeKeyPassword(): Promise<void> {
     if (!this.canSubmit() || this.isLoading()) return;

@@ -1,4 +1,5 @@
-import { ChangeDetectionStrategy, Component } from '@angular/core';
+import { ChangeDetectionStrategy, Component, viewChild } from '@angular/core';
+import { keepUnsavedWork } from '@kit/modal/unsaved-work';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { ProxySettingsFormComponent } from '@widgets/proxy/proxy-settings-form.component';
@@ -14,4 +15,10 @@ import { ProxySettingsFormComponent } from '@widgets/proxy/proxy-settings-form.c
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
-export class ProxySettingsComponent {}
+export class ProxySettingsComponent {
+  private readonly form = viewChild(ProxySettingsFormComponent);
+
+  constructor() {
+    keepUnsavedWork(() => !!this.form()?.isEdited());
+  }
+}

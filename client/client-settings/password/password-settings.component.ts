@@ -7,6 +7,7 @@ import { SecurityService } from '@crypto/security.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { keepUnsavedWork } from '@kit/modal/unsaved-work';
 import { CardComponent } from '@kit/panels/card.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
@@ -109,6 +110,10 @@ export class PasswordSettingsComponent {
   protected readonly canSubmit = computed(
     () => !this.cantChangePassword() && this.passwordValid() && !!this.passUser(),
   );
+
+  constructor() {
+    keepUnsavedWork(() => this.canSubmit() && !this.isSaving());
+  }
 
   protected async changePassword(): Promise<void> {
     if (!this.canSubmit() || this.isSaving()) return;

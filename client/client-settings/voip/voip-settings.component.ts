@@ -1,8 +1,9 @@
-import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, signal, viewChild } from '@angular/core';
 import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { ToggleComponent } from '@kit/controls/toggle.component';
+import { keepUnsavedWork } from '@kit/modal/unsaved-work';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { Store } from '@ngrx/store';
@@ -43,8 +44,10 @@ export class VoipSettingsComponent {
   );
   protected readonly formerNotificationsDuringCall = signal(this.session.muteNotificationsDuringCall);
   protected readonly muteNotificationsDuringCall = signal(this.session.muteNotificationsDuringCall);
+  private readonly devices = viewChild(DeviceSettingsComponent);
 
   constructor() {
+    keepUnsavedWork(() => !!this.devices()?.isEdited());
     leaveUnless(this.isOffered);
   }
 

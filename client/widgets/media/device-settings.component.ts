@@ -110,13 +110,14 @@ export class DeviceSettingsComponent {
     audioOutputId: null,
   });
   private readonly outputVolumes = signal(this.session.outputVolumes);
-  private readonly volumesChanged = signal(false);
+  private readonly wasTouched = signal(false);
   private readonly speakerId = computed(() => this.choice().audioOutputId ?? '');
   protected readonly volume = computed(() => volumeOf(this.outputVolumes(), this.speakerId()));
+  /** By the user. Where nothing is stored yet, the devices that were found can be saved as well. */
+  readonly isEdited = computed(() => this.hasOtherChanges() || this.wasTouched());
   protected readonly isChanged = computed(
     () =>
-      this.hasOtherChanges() ||
-      this.volumesChanged() ||
+      this.isEdited() ||
       (!!this.devices() && kinds.some((kind) => this.choice()[kind] !== this.preferredDevices()[kind])),
   );
   private readonly tone = new Audio(soundFile('end'));
@@ -129,11 +130,12 @@ export class DeviceSettingsComponent {
 
   protected choose(kind: keyof PreferredDevices, deviceId: string): void {
     this.choice.update((choice) => ({ ...choice, [kind]: deviceId }));
+    this.wasTouched.set(true);
   }
 
   protected setOutputVolume(volume: number): void {
     this.outputVolumes.update((volumes) => ({ ...volumes, [this.speakerId()]: volume }));
-    this.volumesChanged.set(true);
+    this.wasTouched.set(true);
   }
 
   protected async playTestSound(): Promise<void> {
@@ -147,7 +149,7 @@ export class DeviceSettingsComponent {
     if (this.devices()) this.session.preferredDevices = this.choice();
     this.session.outputVolumes = this.outputVolumes();
     this.preferredDevices.set(this.session.preferredDevices);
-    this.volumesChanged.set(false);
+    this.wasTouched.set(false);
     this.speakers.choiceSaved();
     this.saved.emit(this.session.preferredDevices);
   }

@@ -30,10 +30,14 @@ export class ProxySettingsFormComponent {
   protected readonly autoProxyFromRegistry = this.session.autoProxyFromRegistry;
   protected readonly form = inject(NonNullableFormBuilder).group({ ...this.session.proxy });
   protected readonly proxySuccess = signal(false);
+  readonly isEdited = signal(false);
 
   constructor() {
     this.typeChanged(this.session.proxy.type);
-    this.form.valueChanges.pipe(takeUntilDestroyed()).subscribe(() => this.proxySuccess.set(false));
+    this.form.valueChanges.pipe(takeUntilDestroyed()).subscribe(() => {
+      this.proxySuccess.set(false);
+      this.isEdited.set(this.form.dirty);
+    });
   }
 
   protected typeChanged(type: string): void {
@@ -45,6 +49,8 @@ export class ProxySettingsFormComponent {
   protected async onSubmitProxyForm(): Promise<void> {
     if (this.form.controls.type.value === 'without') this.form.setValue(this.session.defaultProxy);
     this.session.proxy = this.form.getRawValue();
+    this.form.markAsPristine();
+    this.isEdited.set(false);
     await EncryptedLocalStorage.allStored();
     this.proxySuccess.set(true);
     this.afterSave.emit();
