@@ -310,6 +310,26 @@ test('several files ask once about changed recipients, and tell once that their 
   await press(question, 'Send');
   await expect.poll(() => filesSentTo(server, id)).toEqual(['c.txt', 'd.txt', 'e.txt']);
 
+  // Two lists that changed at the same time ask one after the other.
+  const other = listNamed(server, 'Visitor days');
+  for (const list of [listNamed(server, 'Site contacts'), other])
+    broadcastLists.update(list, { member_ids: list.member_ids.slice(1) });
+  let answer = () => {};
+  const heldUntil = new Promise<void>((resolve) => (answer = resolve));
+  server.faults.every('/broadcast/list', { heldUntil });
+  await sendFiles('site.txt');
+  await press(page, 'Visitor days');
+  await sendFiles('visit.txt');
+  answer();
+  for (const name of ['Site contacts', 'Visitor days']) {
+    await expect(question).toContainText(name);
+    await press(question, 'Send');
+  }
+  await expect.poll(() => filesSentTo(server, id).at(-1)).toBe('site.txt');
+  await expect.poll(() => filesSentTo(server, other.id)).toEqual(['visit.txt']);
+  server.faults.clear();
+  await press(page, 'Site contacts');
+
   broadcastLists.delete(id);
   await sendFiles('f.txt', 'g.txt');
   await expect(failed).toHaveCount(4);

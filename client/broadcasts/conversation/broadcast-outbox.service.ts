@@ -57,6 +57,8 @@ export class BroadcastOutboxService {
   );
   /** The lists that something is being sent to. */
   private readonly busy = new Set<number>();
+  /** The newest question. Only one can be open. */
+  private question = Promise.resolve(true);
   private countdown?: Subscription;
 
   constructor() {
@@ -177,12 +179,15 @@ export class BroadcastOutboxService {
     }
     const { name, membersCount: count } = latest;
     if (!shown || shown.membersCount === count) return true;
-    return this.dialogs.confirm({
-      title: `${TEXTS}.title`,
-      message: `${TEXTS}.message`,
-      parameters: { name, count },
-      confirm: `${TEXTS}.send`,
-    });
+    this.question = this.question.then(() =>
+      this.dialogs.confirm({
+        title: `${TEXTS}.title`,
+        message: `${TEXTS}.message`,
+        parameters: { name, count },
+        confirm: `${TEXTS}.send`,
+      }),
+    );
+    return this.question;
   }
 
   /** A failed attempt may have lost only its answer, and the server would deliver a second one too. */
