@@ -94,7 +94,11 @@ test('the sign of a recording leads back to its broadcast list, and a logout nam
   await record(page);
   await lists.getByText(first.name).click();
   await expect(page.locator('app-draggable-window video')).toBeVisible();
-  await button(page, 'Screen recording').click();
+  // In a narrow window, the lists take its place.
+  await page.setViewportSize({ width: 600, height: 800 });
+  await button(page, 'Back').click();
+  await expect(lists).toBeVisible();
+  await page.locator('app-draggable-window button').last().click();
   await button(page, 'Save recording').click();
   await expect(entries(page)).toHaveCount(1);
   await expect(page.locator('app-broadcast-head')).toContainText('Second list');

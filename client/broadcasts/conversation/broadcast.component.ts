@@ -34,6 +34,7 @@ import { PendingUploadsService } from '@files/entries/pending-uploads';
 import { type RecordingTarget, targetKey } from '@files/entries/screen-recorder';
 import { ChatUploadComponent } from '@files/entries/upload-dialog';
 import { IconComponent } from '@kit/icon/icon.component';
+import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { MessageSyncSocketService } from '@messaging/events/message-sync-socket.service';
@@ -74,6 +75,7 @@ export class BroadcastComponent {
   private readonly files = inject(FileFactoryService);
   protected readonly lists = inject(BroadcastService);
   private readonly router = inject(Router);
+  private readonly panes = inject(ResponsiveWebAppService);
 
   protected readonly listId = computed(() => this.broadcast().id!);
   protected readonly history = new MessageHistory((paging) => this.loadContent(paging), undefined, PAGE_SIZE);
@@ -84,7 +86,7 @@ export class BroadcastComponent {
   protected readonly insertedFiles = signal<readonly (File | CloudFile)[]>([]);
   protected readonly recordingTarget = computed((): RecordingTarget => {
     const id = this.listId();
-    return { type: 'broadcast', id, openUploadDialog: () => this.returnToRecording(id) };
+    return { type: 'broadcast', id, openUploadDialog: () => void this.returnToRecording(id) };
   });
   private readonly scroller = viewChild(ChatScrollerComponent);
   private readonly composer = viewChild.required(BroadcastInputComponent);
@@ -180,10 +182,11 @@ export class BroadcastComponent {
   }
 
   /** Runs also after this component has gone. */
-  private returnToRecording(listId: number): void {
+  private async returnToRecording(listId: number): Promise<void> {
     const list = this.lists.broadcasts$.value.find(({ id }) => id === listId);
     if (list) this.lists.setActualBroadcast(list);
-    void this.router.navigate(['/broadcasts'], { queryParams: { openFileUpload: true } });
+    await this.router.navigate(['/broadcasts'], { queryParams: { openFileUpload: true } });
+    this.panes.setShowBroadcastsList(false);
   }
 
   /** In an effect, so that a list that is just being replaced leaves the address to the next one. */
