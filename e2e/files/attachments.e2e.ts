@@ -325,4 +325,19 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   await openChat(page, 'Tobias Ferrenbach');
   await openChat(page, 'Yusuf Adelmann');
   await expect(dialog(page)).toBeHidden();
+
+  // Whoever turns to another chat at once has sent the words only once. The marks take a moment to be examined.
+  await page.keyboard.type('Sent **once**');
+  await attach(page, binary('k.bin', 1));
+  const other = await page.getByRole('link', { name: 'Tobias Ferrenbach' }).first().elementHandle();
+  await dialog(page)
+    .getByRole('button', { name: 'Send', exact: true })
+    .evaluate((button: HTMLElement, link) => {
+      button.click();
+      (link as HTMLElement).click();
+    }, other);
+  await expect(dialog(page)).toBeHidden();
+  await openChat(page, 'Yusuf Adelmann');
+  await expect(attachment(page, 'k.bin')).toBeVisible();
+  await expect(composer(page)).toHaveText('');
 });

@@ -31,7 +31,7 @@ type AnsweredMessages = Record<string, Pick<Message, 'id' | 'hash'>>;
 export class DraftsService {
   @persistedField(StorageKey.MessageStore) accessor messageStore: MessageStore | null = null;
   @persistedField(StorageKey.AnsweredMessages) private accessor answered: AnsweredMessages | null = null;
-  /** Another window of the user has stored its drafts. Yields what was stored for a chat before. */
+  /** Drafts were changed from outside their composer, mostly by another window. Yields what a chat's was before. */
   readonly replaced$ = new Subject<(chat: ChatReference) => string>();
   /** Drafts of this run that the store may not have yet. */
   private readonly changed = new Map<string, Draft>();
@@ -85,6 +85,14 @@ export class DraftsService {
     this.draftOf(chat).content = content;
     clearTimeout(this.timer);
     this.timer = setTimeout(() => this.save(), PAUSE_MS);
+  }
+
+  /** For a draft that was sent from elsewhere, with its answer. What was written since then stays. */
+  end(chat: ChatReference, content: string): void {
+    if (this.getStoredMessage(chat) !== content) return;
+    this.storeMessage(chat, '');
+    this.answer(chat, null);
+    this.replaced$.next((other) => (chatKey(other) === chatKey(chat) ? content : ''));
   }
 
   /** Keeps a text that is about to be sent until the returned function is called. */

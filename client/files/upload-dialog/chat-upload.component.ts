@@ -39,7 +39,6 @@ import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
 import { returnTextOfGoneChannel } from '@messaging/chats/return-text';
 import { makeFileToSend } from '@messaging/sending/outgoing-message';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
-import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import dayjs from 'dayjs';
@@ -95,12 +94,11 @@ export class ChatUploadComponent implements OnInit {
   readonly insertedFiles = model<readonly (File | CloudFile)[]>([]);
   /** The content of the host's composer: the caption of the first file. */
   readonly preEnteredMessage = input('');
-  /** Takes the messages when the dialog is gone before they are ready. Without it, they go to their chat's queue. */
-  readonly sendAfterClosing = input<(message: Message) => void>();
+  /** Takes the messages when the dialog is gone before they are ready. */
+  readonly sendAfterClosing = input.required<(message: Message) => void>();
   readonly onSend = output<Message>();
   readonly onClose = output<void>();
   private readonly outgoingMessages = inject(OutgoingMessageService);
-  private readonly queue = inject(MessageQueueService);
   private readonly quota = inject(Store).selectSignal(selectQuota);
   private readonly dialogs = injectDialogs();
   private readonly injector = inject(Injector);
@@ -135,6 +133,10 @@ export class ChatUploadComponent implements OnInit {
       () => void this.leave(),
     );
     effect(() => {
+      const draft = this.preEnteredMessage();
+      untracked(() => this.followDraft(draft));
+    });
+    effect(() => {
       const files = this.insertedFiles();
       if (!files.length) return;
       untracked(() => {
@@ -159,13 +161,6 @@ export class ChatUploadComponent implements OnInit {
 
   ngOnInit(): void {
     const { entries, leftCaption } = this.recording.open(this.chat(), this.recordingTarget());
-    const draft = this.preEnteredMessage();
-    // Meanwhile, the text may have grown in the composer, or been sent. What nobody made a caption of follows it.
-    for (const one of entries) {
-      if (!one.draft || this.textOf(one.caption) !== this.textOf(one.draft)) continue;
-      const current = this.textOf(draft).startsWith(this.textOf(one.draft)) ? draft : '';
-      Object.assign(one, { caption: current, draft: current });
-    }
     this.addedFileMessages.set(entries);
     this.leftCaption = leftCaption;
   }
@@ -263,10 +258,7 @@ export class ChatUploadComponent implements OnInit {
     ).flat();
     messages[0].replyTo = this.captionEditor().replyTarget();
     // The user may have left the chat while the captions were examined.
-    if (this.lifetime.destroyed)
-      return messages.forEach(
-        this.sendAfterClosing() ?? ((message) => message.chat && this.queue.add(message)),
-      );
+    if (this.lifetime.destroyed) return messages.forEach((message) => this.sendAfterClosing()(message));
     for (const message of messages) this.onSend.emit(message);
     this.onClose.emit();
   }
@@ -289,6 +281,17 @@ export class ChatUploadComponent implements OnInit {
     for (const message of messages) message.pairId = pairId;
     if (text && (await editor.isMarkdownStyled(text))) messages.at(-1)!.setMetainfo(true);
     return messages;
+  }
+
+  /** The text may grow in the composer, or be sent, also in another window. What nobody made a caption of follows it. */
+  private followDraft(draft: string): void {
+    this.keepCaption();
+    for (const one of [...this.addedFileMessages(), this.leftCaption]) {
+      if (!one?.draft || one.draft === draft || this.textOf(one.caption) !== this.textOf(one.draft)) continue;
+      const current = this.textOf(draft).startsWith(this.textOf(one.draft)) ? draft : '';
+      Object.assign(one, { caption: current, draft: current });
+      if (one === this.selectedMsg()) this.captionEditor().editorContent = current;
+    }
   }
 
   /** No entry is selected while the screen is recorded. */

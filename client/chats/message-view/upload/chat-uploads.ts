@@ -8,7 +8,7 @@ import {
   untracked,
   type WritableSignal,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { tellMissingCode } from '@core/dialogs/missing-code';
 import { type Chat, chatKey } from '@core/models/chats/chat';
@@ -16,6 +16,7 @@ import type { Message } from '@core/models/chats/message';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { PendingUploadsService } from '@files/entries/pending-uploads';
 import { bringsFiles, readDroppedFiles } from '@kit/file-input/dropped-files';
+import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import type { ChatInputComponent } from '../../composer/chat-input.component';
 import { DraftsService } from '../../composer/drafts.service';
 
@@ -31,6 +32,7 @@ interface UploadHost {
 export class ChatUploads {
   private readonly pending = inject(PendingUploadsService);
   private readonly drafts = inject(DraftsService);
+  private readonly queue = inject(MessageQueueService);
   private readonly router = inject(Router);
   private readonly query = toSignal(inject(ActivatedRoute).queryParamMap);
 
@@ -49,6 +51,7 @@ export class ChatUploads {
   private dragCounter = 0;
 
   constructor(readonly host: UploadHost) {
+    this.drafts.replaced$.pipe(takeUntilDestroyed()).subscribe(() => this.takeDraft());
     effect(() => {
       this.place();
       untracked(() => {
@@ -91,6 +94,12 @@ export class ChatUploads {
     const composer = this.host.composer();
     // What was written there since then, also in another window, stays.
     if (composer?.editorContent === takenDraft) composer.resetInputs();
+  }
+
+  /** The chat was left before the message was ready, and may be open again. */
+  sendAfterClosing(message: Message, takenDraft: string): void {
+    this.queue.add(message);
+    this.drafts.end(message.chat!, takenDraft);
   }
 
   processOpenUploadModal({ dataTransfer }: DragEvent): void {

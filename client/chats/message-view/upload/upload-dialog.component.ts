@@ -7,6 +7,7 @@ import {
   input,
   viewChild,
 } from '@angular/core';
+import type { Message } from '@core/models/chats/message';
 import { ChatUploadComponent } from '@files/entries/upload-dialog';
 import { ChatInputComponent } from '../../composer/chat-input.component';
 import type { ChatUploads } from './chat-uploads';
@@ -22,6 +23,7 @@ import type { ChatUploads } from './chat-uploads';
       [chat]="state.host.chat()"
       [captionEditor]="caption"
       [preEnteredMessage]="state.preEnteredMessage()"
+      [sendAfterClosing]="sendAfterClosing"
       [(insertedFiles)]="state.insertedFiles"
       (onSend)="state.onDropzoneEmit($event, dialog.takenDraft())"
       (onClose)="state.closeChatUpload()"
@@ -49,6 +51,9 @@ import type { ChatUploads } from './chat-uploads';
 export class UploadDialogComponent {
   readonly uploads = input.required<ChatUploads>();
   private readonly dialog = viewChild.required(ChatUploadComponent);
+
+  protected readonly sendAfterClosing = (message: Message): void =>
+    this.uploads().sendAfterClosing(message, this.dialog().takenDraft());
 
   constructor() {
     effect(() => (this.uploads().isUntouched = () => this.dialog().isUntouched()));
