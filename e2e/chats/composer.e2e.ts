@@ -270,6 +270,20 @@ test('a word that is still being composed is part of the text', async ({ page })
   await expect(field(page)).toHaveText('');
   await openChat(page, 'canteen');
   await expect(field(page)).toHaveText('Soup');
+
+  // The keyboard does not hear of what takes its word away.
+  for (const [word, chat] of [
+    ['Salad', 'canteen'],
+    ['Bread', 'control-room'],
+  ]) {
+    await compose(word);
+    await page.keyboard.press('Control+a');
+    await page.keyboard.press('Delete');
+    await openChat(page, chat);
+    await page.keyboard.type(`No ${word}`);
+    await page.keyboard.press('Enter');
+    await expect(bubble(page, `No ${word}`)).toBeVisible();
+  }
 });
 
 test('pasted code keeps its indentation, a link its address, and a table its rows, cells and numbers', async ({

@@ -160,15 +160,16 @@ export function createEditor(host: HTMLElement, { placeholder, onEnter }: Editor
   }
   takeDroppedText(editor);
   // By itself the editor takes in a composed word a moment later. A menu that opens may have the focus by then, and the
-  // cursor's place would be lost.
-  const takeComposed = (event: CompositionEvent) => {
+  // cursor's place would be lost. And no event tells the end of a word that was deleted by other means than its keyboard.
+  const takeComposed = (event: Event) => {
     const { composition, scroll } = editor;
-    if (!composition.isComposing) return;
+    if (!composition.isComposing || (event as InputEvent).isComposing) return;
     scroll.update(scroll.observer.takeRecords());
-    composition['handleCompositionEnd'](event);
+    composition['handleCompositionEnd'](event as CompositionEvent);
     editor.update();
   };
-  editor.root.addEventListener('compositionend', takeComposed, { capture: true });
+  for (const end of ['compositionend', 'input', 'blur'])
+    editor.root.addEventListener(end, takeComposed, { capture: true });
   editor.root.addEventListener('blur', () => (breaksLines = false));
   editor.root.addEventListener('keyup', ({ key }) => {
     // Fast typists release the last letter only after they have pressed Enter.
