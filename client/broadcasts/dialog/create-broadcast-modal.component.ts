@@ -11,6 +11,7 @@ import { FormsModule } from '@angular/forms';
 import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
 import { GroupExpansionService } from '@channels/entries/group-expansion';
 import { diffLists } from '@base/utils';
+import { EarlyTypingService } from '@chats/entries/early-typing';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
 import { ApiError } from '@core/request/api-error';
@@ -29,6 +30,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import { firstValueFrom } from 'rxjs';
 import { BroadcastService } from '../broadcast.service';
+import { BroadcastOutboxService } from '../conversation/broadcast-outbox.service';
 
 /** Creates or edits a broadcast list. A chosen group stands for its members at the moment of saving. */
 @Component({
@@ -81,6 +83,8 @@ export class CreateBroadcastModalComponent {
   private readonly api = inject(BroadcastsService);
   private readonly groups = inject(GroupExpansionService);
   private readonly departed = inject(DepartedPeopleService);
+  private readonly earlyTyping = inject(EarlyTypingService);
+  private readonly outbox = inject(BroadcastOutboxService);
   private readonly lifetime = inject(DestroyRef);
   private readonly query = injectQuery();
   private readonly hasChosenAll = injectChoiceCheck();
@@ -103,6 +107,7 @@ export class CreateBroadcastModalComponent {
 
   constructor() {
     if (this.broadcast.id) void this.loadRecipients();
+    this.lifetime.onDestroy(() => this.earlyTyping.chat() ?? this.earlyTyping.cancel());
   }
 
   protected async loadRecipients(): Promise<void> {
@@ -119,11 +124,13 @@ export class CreateBroadcastModalComponent {
     if (!this.isComplete() || this.isLoading() || !this.hasChosenAll()) return;
     this.isLoading.set(true);
     this.error.set('');
+    if (!this.broadcast.id) this.earlyTyping.collect();
     const answer = await this.save(this.name());
     this.isLoading.set(false);
     if (answer instanceof ApiError) {
       const reason = answer.shortMessage === GONE ? 'sharedEdits.gone' : 'dashboard.broadcasts.saveFailed';
       this.error.set(answer.textOr(reason));
+      if (!this.lifetime.destroyed) this.earlyTyping.cancel();
       void this.departed.explain(answer, this.selectedItems());
     } else if (answer && !this.lifetime.destroyed) this.onClose.emit();
   }
@@ -144,7 +151,9 @@ export class CreateBroadcastModalComponent {
   private async add(name: string, ids: readonly number[]): Promise<true | ApiError> {
     const list = await firstValueFrom(this.api.create(name, ids));
     if (list instanceof ApiError) return list;
-    if (!this.lifetime.destroyed) this.service.choose(list);
+    if (this.lifetime.destroyed) return true;
+    this.outbox.setDraft(list.id!, this.earlyTyping.takeText());
+    this.service.choose(list);
     return true;
   }
 

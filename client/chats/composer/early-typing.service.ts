@@ -77,6 +77,13 @@ export class EarlyTypingService {
     return field.value ? [...parts, field.value] : parts;
   }
 
+  /** The same for a field that sends nothing by itself. */
+  takeText(): string {
+    return this.take()
+      .map((part) => (typeof part === 'string' ? part : '\n'))
+      .join('');
+  }
+
   /** There is nothing to write in this chat, or not yet. */
   cancel({ keepsDraft = false } = {}): void {
     const hadFocus = this.hasFocus();
@@ -88,9 +95,7 @@ export class EarlyTypingService {
   /** The user went on to another chat before this one was there. */
   private keepAsDraft(): void {
     const chat = this.chat();
-    const text = this.take()
-      .map((part) => (typeof part === 'string' ? part : '\n'))
-      .join('');
+    const text = this.takeText();
     if (!chat || !text) return;
     const typed = JSON.stringify({ ops: [{ insert: `${text}\n` }] });
     this.drafts.storeMessage(chat, joinContents([this.drafts.getStoredMessage(chat), typed]));
