@@ -38,7 +38,20 @@ test('the panels describe a channel, follow the open chat and come back after a 
   // A chat without a key has no signature to explain.
   await row(page, '#canteen').click();
   await entry(page, 'Members').click();
-  await expect(panel(page).getByRole('listitem').filter({ hasText: 'Elif' })).toContainText('Manager');
+  // Sooner than the panel's code is there.
+  await page.keyboard.type('Elif');
+  await expect(panel(page).getByRole('searchbox')).toHaveValue('Elif');
+  await expect(panel(page).getByRole('listitem')).toHaveText([/Elif.*Manager/]);
+  const surface = panel(page).getByRole('region');
+  for (const pressOn of [
+    () => panel(page).getByRole('listitem').click(),
+    () => surface.click({ position: { x: 100, y: 500 } }),
+  ]) {
+    await pressOn();
+    await page.keyboard.type('Tobias\n');
+  }
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toHaveText('');
+  await expect(page.locator('.message-text').filter({ hasText: /^\s*(Elif|Tobias)\s*$/ })).toHaveCount(0);
   await page.reload();
   await panel(page).getByRole('searchbox').fill('nobody');
   await expect(panel(page)).toContainText('No search results');

@@ -15,7 +15,9 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { throwMissingCode } from '@core/dialogs/missing-code';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
+import { BrowserSupportService } from '@core/services/browser-support.service';
 import { isNarrow } from '@core/services/current-window-width';
+import { awaitField, typeAhead } from '@kit/directives/typed-ahead';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
 import { AsideComponent } from '@kit/panels/aside.component';
@@ -80,6 +82,7 @@ export class ChatMessagesSidebarComponent {
   readonly chat = input.required<Chat>();
   protected readonly sidebar = inject(ChatMessagesSidebarService);
   private readonly document = inject(DOCUMENT);
+  private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   private opener?: HTMLElement;
@@ -93,7 +96,7 @@ export class ChatMessagesSidebarComponent {
   });
   protected readonly component = resource({
     params: this.panel,
-    loader: ({ params }) => params.load().catch(throwMissingCode),
+    loader: ({ params }) => awaitField(params.load()).catch(throwMissingCode),
   });
   protected readonly inputs = computed(() => ({ ...this.panel()?.inputs, chat: this.chat() }));
 
@@ -133,9 +136,12 @@ export class ChatMessagesSidebarComponent {
     // Lost with the panel before, the focus lies on the page or on the area around.
     else if (!focused?.contains(this.element)) return;
     const place = type ? this.places.get(type) : undefined;
-    const target = type ? this.controls()[place ?? 0] : this.opener;
+    // A phone would bring up its keyboard.
+    const search = this.isMobile ? null : this.element.querySelector<HTMLElement>('[role="searchbox"]');
+    const target = type ? (search ?? this.controls()[place ?? 0]) : this.opener;
     // A panel that is still sliding in stays where it is.
     target?.focus({ preventScroll: place === undefined });
+    if (target) typeAhead(target);
   }
 
   private controls(): HTMLElement[] {

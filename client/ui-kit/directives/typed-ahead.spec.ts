@@ -15,14 +15,14 @@ it('gives a field what was typed since it was asked for, once', () => {
   };
   // As a menu does with the keys that it answers.
   document.body.addEventListener('keydown', (event) => event.key === 'Enter' && event.preventDefault());
-  type(document.body, 'x', 'Enter', 'Shift', 'N', 'a');
+  type(document.body, 'x', 'Enter', 'Shift', 'N', 'a', ' ', 'b');
   field.focus();
   for (const target of [field, editor]) {
     typeAhead(field);
     type(target, 'b');
   }
   typeAhead(field);
-  expect(field.value).toBe('Na');
+  expect(field.value).toBe('Na b');
   for (const element of [field, editor]) element.remove();
 });
 
@@ -35,7 +35,10 @@ describe('with message fields', () => {
     });
     page = document.body.appendChild(document.createElement('main'));
     page.innerHTML = `
-      <section><button id="call"></button><textarea id="message"></textarea></section>
+      <section>
+        <button id="call"></button><textarea id="message"></textarea>
+        <app-aside id="panel" tabindex="-1"><button id="member"></button></app-aside>
+      </section>
       <section><button id="inThread"></button><textarea id="thread"></textarea></section>
       <input id="search"><div role="listbox"><button id="option"></button></div>`;
     for (const field of ['message', 'thread'].map(find))
@@ -64,6 +67,8 @@ describe('with message fields', () => {
     ['call', { key: 'ArrowDown' }, 'call'],
     ['search', { key: 'T' }, 'search'],
     ['option', { key: 'T' }, 'option'],
+    ['member', { key: 'T' }, 'member'],
+    ['panel', { key: 'v', keyCode: 86, ctrlKey: true }, 'panel'],
   ])('typing at "%s" with %o goes to "%s"', (from, init, to) => {
     setUp();
     expect(typedFrom(from, init)).toBe(to);

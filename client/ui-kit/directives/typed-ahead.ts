@@ -5,7 +5,9 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 /** What was typed longer ago was hardly meant for the field that opens now. */
 const PATIENCE_MS = 5000;
 const takesText = 'input, textarea, [contenteditable="true"]';
-const usesLetters = `${takesText}, select, [role="menu"], [role="listbox"], [role="combobox"], [role="dialog"], [role="application"]`;
+/** A name typed into a panel is meant for its search, and must never be sent. */
+const panels = 'app-aside, app-sidebar-panel';
+const usesLetters = `${takesText}, select, [role="menu"], [role="listbox"], [role="combobox"], [role="dialog"], [role="application"], ${panels}`;
 const V_KEY = 86;
 
 interface Composer {
@@ -25,8 +27,11 @@ addEventListener('pointerdown', () => (letters = ''));
 addEventListener('keydown', ({ key, keyCode, target, ctrlKey, altKey, metaKey, defaultPrevented }) => {
   // Where nothing has the focus, Enter does nothing, and the name typed before it is still meant for the field.
   if (key === 'Shift' || (key === 'Enter' && target === document.body && !defaultPrevented)) return;
-  // Space may press the button once more, and a prevented key has done something else, such as to choose from a menu.
-  const isLetter = /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey && !defaultPrevented;
+  // On a button, Space may press it once more.
+  const isBetweenWords = key === ' ' && letters && document.activeElement?.matches('body, [role="dialog"]');
+  // A prevented key has done something else, such as to choose from a menu.
+  const isLetter =
+    (/^\S$/u.test(key) || isBetweenWords) && !ctrlKey && !altKey && !metaKey && !defaultPrevented;
   // On a keyboard for another script this key bears another letter, but has the same number.
   const isPaste = keyCode === V_KEY && (ctrlKey || metaKey) && !altKey && !defaultPrevented;
   if (isLetter || isPaste) goToComposer();
