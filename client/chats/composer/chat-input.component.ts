@@ -25,7 +25,7 @@ import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { takeStrayKeys } from '@kit/directives/typed-ahead';
+import { takeStrayKeys, typeAhead } from '@kit/directives/typed-ahead';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { returnTextOfGoneChannel } from '@messaging/chats/return-text';
@@ -251,6 +251,7 @@ export class ChatInputComponent {
     this.startDirection();
     // The editor may come late: whoever writes in another field by then keeps the cursor there.
     if (!document.activeElement?.matches('input, textarea')) this.focusOnDesktop();
+    typeAhead(this.textEditor().field!);
     this.editorLoaded.emit();
   }
 
