@@ -66,9 +66,8 @@ test('a file reaches the list that was shown at Send, whichever is shown later',
   });
   await press(page, 'Create');
   await page.keyboard.type('Good mor');
-  await (
-    await created
-  )();
+  const answer = await created;
+  await answer();
   await expect(head(page)).toContainText(/Managers\s*2 Recipients/);
   await expect(composer(page)).toBeFocused();
   await page.keyboard.type('ning');
