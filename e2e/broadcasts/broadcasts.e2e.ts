@@ -51,7 +51,9 @@ test('a file reaches the list that was shown at Send, whichever is shown later',
   await press(page, 'New broadcast-list');
   await expect(page.getByLabel('Name of the list')).toBeFocused();
   await page.keyboard.type('Managers\n');
-  for (const name of ['Mara', 'Ilse Okoro']) await page.getByRole('option', { name }).click();
+  await page.getByRole('option', { name: 'Ilse Okoro' }).click();
+  await page.keyboard.type('mara\n');
+  await expect(page.getByRole('button', { name: 'Remove Mara' })).toBeVisible();
   for (const [fault, text] of [
     ['unavailable', 'not known whether this was done'],
     [{ refuse: 'operation_failed' }, 'could not be saved'],

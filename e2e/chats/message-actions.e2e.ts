@@ -54,6 +54,9 @@ test('two people like, forward and delete, and see it at once in chat and panels
   // Enter would send to both what only one is to read.
   await search.fill('jonas');
   await expect(dialog.getByRole('option')).toHaveText([/^Jonas \w+$/, 'Jonas, Dieter']);
+  await search.fill('control');
+  await otherPage.keyboard.press('Enter');
+  await dialog.getByRole('button', { name: 'Remove control-room' }).click();
   await search.fill('canteen');
   await expect(dialog.getByRole('option')).toHaveCount(1);
   await expectAccessible(otherPage);

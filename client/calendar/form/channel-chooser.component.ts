@@ -35,7 +35,13 @@ import { ChannelLabelComponent } from '../channel-label.component';
         }
       </div>
     }
-    <app-search-select #search [selectionOverlay]="true" [disabled]="disabled()" [(searchInput)]="searchTerm">
+    <app-search-select
+      #search
+      [selectionOverlay]="true"
+      [disabled]="disabled()"
+      [chosen]="selectedChannels()"
+      [(searchInput)]="searchTerm"
+    >
       <app-selection-list [searchedBy]="searchTerm() ?? ''">
         <div #near="rowWindow" role="presentation" [appRowWindow]="filteredChannels()" [rowHeight]="50">
           @for (channel of near.drawn(); track channel.id) {

@@ -1,4 +1,5 @@
 import { DOCUMENT, inject } from '@angular/core';
+import { contains } from '@base/text/searching';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 
 /**
@@ -21,3 +22,7 @@ export function injectChoiceCheck(): () => boolean {
     return false;
   };
 }
+
+/** A picker no longer lists what is chosen: whoever types its name again finds nothing, and lacks nothing. */
+export const isNamedAmong = (text: string, chosen: readonly { name: string }[]): boolean =>
+  chosen.some(({ name }) => text.split(/\s+/).every((word) => contains(name, word)));

@@ -1,17 +1,17 @@
 import {
-  afterNextRender,
   afterRenderEffect,
+  ApplicationRef,
   ChangeDetectionStrategy,
   Component,
   ElementRef,
   inject,
-  Injector,
   input,
   model,
   type OnDestroy,
   type OnInit,
   output,
   signal,
+  untracked,
   viewChild,
 } from '@angular/core';
 import { outputFromObservable } from '@angular/core/rxjs-interop';
@@ -43,9 +43,10 @@ import { FormControlBase, provideFormControl } from './form-control';
       [attr.aria-label]="placeholder() || ('dashboard.navigation.titles.search' | translate)"
       [disabled]="disabled() || isFormDisabled()"
       [value]="_searchTerm() ?? ''"
-      (input)="edit(field.value)"
+      (input)="onInput(field.value)"
       (focus)="onFocus()"
       (blur)="onBlur()"
+      (keydown)="earlyEnter = ''"
       (keydown.enter)="searchFirst($event)"
       (keyup.enter)="onSearch.emit(_searchTerm() ?? '')"
       (keydown.tab)="onTab($event, changeTab$)"
@@ -79,6 +80,8 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
   /** Emits `onSearch` whenever the typing pauses, not only on Enter. */
   readonly searchAutomatically = input(true);
   readonly disabled = input(false);
+  /** The list below is still being fetched for the text. */
+  readonly isListLoading = input(false);
   /** Folds down to its icon while it is empty and not in use. */
   readonly collapsible = input(false);
   readonly searchTermChange = output<string>();
@@ -94,11 +97,14 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
   protected readonly collapsed = signal(false);
   protected readonly isFormDisabled = signal(false);
   private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
+  private readonly app = inject(ApplicationRef);
   private pause = 0;
   private timer?: ReturnType<typeof setTimeout>;
-  /** The list below still shows what was found before the last letters. */
+  private readonly isPausing = signal(false);
+  /** The list below still shows what was found before the last letters. A slow device draws it noticeably later. */
   private isListBehind = false;
-  private readonly injector = inject(Injector);
+  /** The text for which Enter was pressed before the list showed what was found for it. */
+  protected earlyEnter = '';
 
   constructor() {
     super();
@@ -107,6 +113,10 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
       const field = this.field().nativeElement;
       field.focus();
       typeAhead(field);
+    });
+    afterRenderEffect(() => {
+      this.isListBehind = this.isPausing() || (this.isListLoading() && !!this._searchTerm());
+      if (!this.isListBehind) untracked(() => this.chooseFirst());
     });
   }
 
@@ -127,19 +137,18 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
     this.isFormDisabled.set(isDisabled);
   }
 
-  protected edit(text: string): void {
-    clearTimeout(this.timer);
-    this._searchTerm.set(text);
-    this.reportChange(text);
-    this.isListBehind = true;
-    this.timer = setTimeout(() => this.report(), this.pause);
+  /** On a busy page, a choice may follow before the host's view has heard of the letters. It could not clear them. */
+  protected onInput(text: string): void {
+    this.edit(text);
+    queueMicrotask(() => this.app.tick());
   }
 
   /** Enter would choose from the list below. */
   protected searchFirst(event: Event): void {
     if (!this.isListBehind) return;
     event.preventDefault();
-    if (this.timer !== undefined) this.report();
+    this.earlyEnter = this._searchTerm() ?? '';
+    if (this.isPausing()) this.report();
   }
 
   protected clear(): void {
@@ -165,6 +174,7 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
   protected onBlur(): void {
     this.focused.set(false);
     this.focus.set(false);
+    this.earlyEnter = '';
     if (this.collapsible() && !this._searchTerm()) this.fold();
   }
 
@@ -176,12 +186,26 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
     setTimeout(() => this.field().nativeElement.focus());
   }
 
-  /** A slow device draws the list noticeably later than it hears of the text. */
+  private edit(text: string): void {
+    clearTimeout(this.timer);
+    this._searchTerm.set(text);
+    this.reportChange(text);
+    this.isPausing.set(true);
+    this.isListBehind = true;
+    this.timer = setTimeout(() => this.report(), this.pause);
+  }
+
   private endPause(): void {
     clearTimeout(this.timer);
-    this.timer = undefined;
-    const onceDrawn = () => (this.isListBehind = this.timer !== undefined);
-    afterNextRender(onceDrawn, { injector: this.injector });
+    this.isPausing.set(false);
+  }
+
+  /** An event of its own: others have heard the key already. */
+  private chooseFirst(): void {
+    if (!this.earlyEnter.trim() || this.earlyEnter !== this._searchTerm()) return;
+    this.earlyEnter = '';
+    const event = new Event('choosefirst', { bubbles: true, cancelable: true });
+    this.field().nativeElement.dispatchEvent(event);
   }
 
   private report(): void {

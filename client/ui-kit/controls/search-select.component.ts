@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import {
   ChangeDetectionStrategy,
   Component,
+  computed,
   contentChild,
   effect,
   ElementRef,
@@ -15,6 +16,7 @@ import {
 
 import { SelectionListComponent } from '../lists/selection-list.component';
 import { FieldPanel } from '../overlay/field-panel';
+import { isNamedAmong } from './choice-check';
 import { SearchInputComponent } from './search-input.component';
 
 /** A search field with the host's list of matches: below it, or in a panel that is open while the field is in use. */
@@ -24,7 +26,7 @@ import { SearchInputComponent } from './search-input.component';
   template: `
     <div [class.search-input-fix-top]="fixSearchToTop()">
       <app-search-input
-        data-for-choice
+        [attr.data-for-choice]="hasToChoose() ? '' : null"
         [class.hasFocus]="hasFocus()"
         [disabled]="disabled()"
         [searchAutomatically]="false"
@@ -69,12 +71,17 @@ export class SearchSelectComponent {
   /** Height of the host's surrounding area: what changes it moves the open panel. */
   readonly wrapperHeight = input(0);
   readonly searchInput = model<string | null | undefined>('');
+  /** What the list leaves out because it is chosen. */
+  readonly chosen = input<readonly { name: string }[]>([]);
   private readonly panel = inject(FieldPanel);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   protected readonly hasFocus = signal(false);
   private readonly givenList = contentChild(SelectionListComponent);
   private readonly list = viewChild.required<TemplateRef<unknown>>('list');
+  protected readonly hasToChoose = computed(
+    () => !!this.givenList()?.items().length || !isNamedAmong(this.searchInput() ?? '', this.chosen()),
+  );
 
   constructor() {
     effect(() => {

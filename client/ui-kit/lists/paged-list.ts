@@ -1,4 +1,4 @@
-import { signal } from '@angular/core';
+import { computed, signal } from '@angular/core';
 import { LARGEST_PAGE } from '@api/page';
 import { ApiError } from '@core/request/api-error';
 import { type Observable, type Subscription, map, of, switchMap } from 'rxjs';
@@ -23,6 +23,8 @@ export class PagedList<T extends { id: number | string }> {
   readonly items = signal<T[]>([]);
   readonly isLoading = signal(false);
   readonly hasFailed = signal(false);
+  /** Its first entries are on their way. */
+  readonly isBeginning = computed(() => this.isLoading() && !this.items().length);
   private offset = 0;
   private reachedEnd = false;
   /** The next request begins at the first entry again, and its answer replaces all. */

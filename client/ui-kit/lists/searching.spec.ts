@@ -14,6 +14,7 @@ import { SelectionListComponent, SelectionListItemComponent } from './selection-
   imports: [SearchInputComponent, SelectScrollerComponent, SelectScrollerItemComponent],
   template: `
     <app-search-input
+      [isListLoading]="isLoading()"
       (_searchTermChange)="log.push('now ' + $event)"
       (searchTermChange)="log.push('later ' + $event)"
       (onSearch)="log.push('search ' + $event)"
@@ -29,6 +30,7 @@ import { SelectionListComponent, SelectionListItemComponent } from './selection-
 })
 class HostComponent {
   readonly names = signal(['Ada', 'Ben', 'Cleo']);
+  readonly isLoading = signal(false);
   readonly log: string[] = [];
 }
 
@@ -59,32 +61,52 @@ describe('search field and keyboard list', () => {
     await vi.waitFor(() => expect(log).toEqual(['now m', 'now ma', 'now mar', 'later mar', 'search mar']));
   });
 
-  it('searches first when Enter follows the last letter at once', async () => {
-    const { element, press, log } = await setUp();
+  it.each([
+    ['chooses the first one found', [], ['Ben']],
+    ['forgets it when somebody goes on typing', ['keydown n', 'input n'], []],
+    ['forgets it with a text that came without a key', ['input n'], []],
+    ['forgets it on Escape', ['keydown Escape'], []],
+    ['forgets it once the field is left', ['blur'], []],
+  ])('when Enter comes before the list: %s', async (_, events, chosen) => {
+    const { element, fixture, press, names, log } = await setUp();
+    const { isLoading } = fixture.componentInstance;
     const field = element.querySelector('input')!;
-    field.value = 'be';
-    field.dispatchEvent(new Event('input'));
+    const type = (text: string) => {
+      field.value += text;
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+    };
+    type('be');
+    isLoading.set(true);
     await press('Enter', field);
     expect(log).toEqual(['now be', 'later be', 'search be']);
-    await press('Enter', field);
-    expect(log.at(-1)).toBe('Ada');
+    for (const [name, key] of events.map((event) => event.split(' ')))
+      if (name === 'keydown') await press(key, field);
+      else if (name === 'input') type(key);
+      else field.dispatchEvent(new Event(name));
+    names.set(['Ben', 'Cleo']);
+    isLoading.set(false);
+    await fixture.whenStable();
+    names.set(['Cleo']);
+    await fixture.whenStable();
+    expect(log.filter((entry) => !entry.includes(' '))).toEqual(chosen);
   });
 
-  it('chooses nothing between the search and the drawing of what it found', async () => {
-    const { element, fixture, press, log } = await setUp();
+  it('chooses nobody between the search and the drawing of what it found', async () => {
+    const { element, fixture, press, names, log } = await setUp();
     const field = element.querySelector('input')!;
     const enter = vi.fn(() => void press('Enter', field));
     log.push = (entry) => {
-      if (entry === 'search be') queueMicrotask(enter);
+      if (entry === 'search be') {
+        names.set(['Ben']);
+        queueMicrotask(enter);
+      }
       return Array.prototype.push.call(log, entry);
     };
     field.value = 'be';
     field.dispatchEvent(new Event('input'));
     await vi.waitFor(() => expect(enter).toHaveBeenCalled());
     await fixture.whenStable();
-    expect([...log]).toEqual(['now be', 'later be', 'search be']);
-    await press('Enter', field);
-    expect(log.at(-1)).toBe('Ada');
+    expect([...log]).toEqual(['now be', 'later be', 'search be', 'Ben']);
   });
 
   it('lets Tab leave the field unless its owner wants to decide', async () => {

@@ -45,6 +45,8 @@ const overlays = '.cdk-overlay-container';
     '(document:keydown.arrowDown)': 'move($event, 1)',
     '(document:keydown.arrowUp)': 'move($event, -1)',
     '(document:keydown.enter)': 'choose($event)',
+    // From a search field, for an Enter that came before the list.
+    '(document:choosefirst)': 'choose($event)',
   },
 })
 export class SelectScrollerComponent implements OnDestroy {
@@ -65,7 +67,7 @@ export class SelectScrollerComponent implements OnDestroy {
     'shared.components.selectionList',
   ) as string;
   protected readonly focused = signal<EventTarget | null>(null);
-  protected readonly items = contentChildren(SelectScrollerItemComponent, { descendants: true });
+  readonly items = contentChildren(SelectScrollerItemComponent, { descendants: true });
   /** Long lists draw only some of their entries. */
   private readonly windows = contentChildren(RowWindowDirective, { descendants: true });
   private readonly all = computed((): readonly unknown[] =>

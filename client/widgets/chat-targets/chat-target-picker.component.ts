@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, model, signal } from '@angular/core';
-import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
 import { ChannelsService } from '@api/channels/channels.service';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
@@ -8,6 +7,7 @@ import { selectActiveCompanyChannels, selectConversations } from '@core/store/ch
 import { selectPermissions } from '@core/store/permissions';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { ChipContainerComponent } from '@kit/chips/chip-container.component';
+import { isNamedAmong } from '@kit/controls/choice-check';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';
@@ -18,11 +18,8 @@ import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
-import { debounceTime } from 'rxjs';
 import { type ChatTarget, inTargetOrder, targetKey } from './chat-target';
 import { TargetSearch } from './target-search';
-
-const TYPING_PAUSE_MS = 300;
 
 /** Picks the channels, conversations and people that something is sent to. */
 @Component({
@@ -76,6 +73,9 @@ export class ChatTargetPickerComponent {
       .filter(({ id, channel }) => !chosen.has(id) && (!channel || writable.has(id)));
   });
   protected readonly chips = computed(() => this.selected().map(describe));
+  protected readonly hasToChoose = computed(
+    () => this.rows().length > 0 || this.search.isLoading() || !isNamedAmong(this.term(), this.selected()),
+  );
   protected readonly failedNames = computed(() =>
     this.failed()
       .map(({ name }) => name)
@@ -85,12 +85,6 @@ export class ChatTargetPickerComponent {
     const permissions = this.permissions();
     return this.suggestions.length > 0 || (!!permissions?.createConversations && permissions.listUsers);
   });
-
-  constructor() {
-    toObservable(this.term)
-      .pipe(debounceTime(TYPING_PAUSE_MS), takeUntilDestroyed())
-      .subscribe((term) => this.search.search(term));
-  }
 
   protected addItem(target: ChatTarget): void {
     if (this.accepts()(target)) this.choose([...this.without(target), target]);

@@ -139,7 +139,8 @@ export class UserRolePickerComponent implements OnInit {
   private readonly term = signal('');
   private readonly ownPermissions = inject(Store).selectSignal(selectPermissions);
   private readonly administeredPermissions = signal<Permissions | null | undefined>(null);
-  private readonly filteredRoles = computed(() => {
+  /** With those that are chosen. */
+  protected readonly filteredRoles = computed(() => {
     const held = this.administeredPermissions() ?? this.ownPermissions();
     return this.roles
       .items()

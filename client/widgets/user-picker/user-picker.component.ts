@@ -32,6 +32,7 @@ import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { ChipContainerComponent } from '@kit/chips/chip-container.component';
 import type { ChipItem } from '@kit/chips/chip-name';
+import { isNamedAmong } from '@kit/controls/choice-check';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -55,6 +56,9 @@ import { UserPickerFilterModalComponent } from './user-picker-filter-modal.compo
 const FEWEST_LISTED = 10;
 
 type Identified = { id: number };
+type Row = { id: number | string; name: string } & (
+  { user: User; group?: undefined } | { user?: undefined; group: UserGroup }
+);
 const has = (list: readonly Identified[], { id }: Identified) => list.some((item) => item.id === id);
 const without = <T extends Identified>(list: readonly T[], { id }: Identified): T[] =>
   list.filter((item) => item.id !== id);
@@ -140,7 +144,7 @@ export class UserPickerComponent implements OnInit {
   private readonly activeCompany = this.store.selectSignal(selectActiveCompany);
   private readonly list = viewChild.required<TemplateRef<unknown>>('list');
   private followsCompany = true;
-  private lastSearchTerm = '';
+  private readonly lastSearchTerm = signal('');
   private userSettings?: UserSettings;
   private sorting: readonly SortingEnum[] = [];
   /** The contact groups that people are limited to. */
@@ -153,6 +157,22 @@ export class UserPickerComponent implements OnInit {
   );
   protected readonly listedGroups = computed(() =>
     this.showUserGroups() ? this.notAmongChips(this.groups.filteredUserGroups(), this.selectedGroups()) : [],
+  );
+  /** Groups come first. In a search, the best match does, and people before groups that match alike. */
+  protected readonly rows = computed((): Row[] => {
+    const users = this.listedUsers().map((user): Row => ({ id: user.id, name: user.name, user }));
+    const groups = this.listedGroups().map((group): Row => ({ ...asChip(group), group }));
+    const term = this.lastSearchTerm().trim();
+    if (!term) return [...groups, ...users];
+    if (this.listing.isBeginning()) return [];
+    // Later pages only add to the end: rows must not move while somebody scrolls.
+    return [...bestFirst(term, [...users.slice(0, PAGE_SIZE), ...groups]), ...users.slice(PAGE_SIZE)];
+  });
+  protected readonly hasToChoose = computed(
+    () =>
+      this.rows().length > 0 ||
+      this.listing.isBeginning() ||
+      !isNamedAmong(this.searchTerm(), [...this.chips(), ...(this.usersToExclude() ?? [])]),
   );
   protected readonly chips = computed((): ChipItem[] => [
     ...(this.showUsers() ? this.selectedUsers() : []),
@@ -211,8 +231,8 @@ export class UserPickerComponent implements OnInit {
   /** Begins a search, unless the list already shows it. */
   filter(term: string): void {
     // The field reports after a pause; a pick may have cleared it meanwhile.
-    if (term === this.lastSearchTerm || term !== this.searchTerm()) return;
-    this.lastSearchTerm = term;
+    if (term === this.lastSearchTerm() || term !== this.searchTerm()) return;
+    this.lastSearchTerm.set(term);
     this.listing.restart();
     this.groups.search(term);
   }
@@ -368,7 +388,7 @@ export class UserPickerComponent implements OnInit {
       channelId: this.chatId(),
       offset,
       limit,
-      search: this.lastSearchTerm.trim(),
+      search: this.lastSearchTerm().trim(),
       sorting: this.sorting,
       groupIds: this.filterIds.length ? this.filterIds : undefined,
       includeOwnUser: this.includeOwnUser(),
@@ -378,7 +398,7 @@ export class UserPickerComponent implements OnInit {
 
   /** Some organisations show their people only to those who know whom they look for. */
   private mayList(endpoint: `${UserPickerEndpoints}`): boolean {
-    if (endpoint === UserPickerEndpoints.UserGroupWizard || this.lastSearchTerm.trim()) return true;
+    if (endpoint === UserPickerEndpoints.UserGroupWizard || this.lastSearchTerm().trim()) return true;
     const permissions =
       endpoint === UserPickerEndpoints.InviteChannel
         ? this.activeCompany()?.permissions
@@ -388,7 +408,7 @@ export class UserPickerComponent implements OnInit {
 
   private prepare(users: User[]): User[] {
     const excluded = new Set(this.usersToExclude()?.map(({ id }) => id));
-    return bestFirst(this.lastSearchTerm, this.named(users)).filter(({ id }) => !excluded.has(id));
+    return bestFirst(this.lastSearchTerm(), this.named(users)).filter(({ id }) => !excluded.has(id));
   }
 
   private named(users: User[]): User[] {

@@ -85,6 +85,62 @@ describe('user picker', () => {
     expect(requests.map(({ request }) => request.search)).toEqual(['', 'ann', '']);
   });
 
+  it('lists groups first, but in a search the best match, which an early Enter chooses', async () => {
+    const groups = ['Marketing', 'Night marshals'].map((name, id) =>
+      Object.assign(new UserGroup(), { id, name }),
+    );
+    const person = (id: number, firstName: string, lastName: string) =>
+      Object.assign(new User(), { id, firstName, lastName });
+    const found = [person(0, 'Lene', 'Marwick'), person(1, 'Mara', 'Lindqvist')];
+    const { picker, element, fixture, rows, answer, type } = await setUp(
+      { showUserGroups: true },
+      [],
+      [],
+      groups,
+    );
+    const names = () => rows().map((row) => row.querySelector('.cut')!.textContent);
+    const field = element.querySelector('input')!;
+    await answer(found);
+    expect(names()).toEqual(['Marketing', 'Night marshals', 'Lene Marwick', 'Mara Lindqvist']);
+
+    await type('mar');
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+    await fixture.whenStable();
+    expect(names()).toEqual([]);
+    await answer(found);
+    expect(picker.selectedUsers()).toEqual([found[1]]);
+
+    await type('mar');
+    await answer(found);
+    expect(names()).toEqual(['Marketing', 'Lene Marwick', 'Night marshals']);
+  });
+
+  it('has a typed name chosen, unless that is done', async () => {
+    const [ann, otherAnn] = people(10, 2);
+    const { element, fixture, rows, answer, type } = await setUp();
+    const field = element.querySelector('input')!;
+    const isOpen = () => !!element.querySelector('[data-for-choice]');
+    await answer([ann, otherAnn]);
+    // A busy page hears of the letters and the choice in one go.
+    field.value = 'ann';
+    field.dispatchEvent(new Event('input'));
+    await Promise.resolve();
+    rows()[0].click();
+    await fixture.whenStable();
+    expect(field.value).toBe('');
+
+    await type('lee ann');
+    expect(isOpen()).toBe(true);
+    await answer([ann, otherAnn]);
+    expect(isOpen()).toBe(true);
+    await type('ann10');
+    await answer([ann]);
+    expect(isOpen()).toBe(false);
+    await type('anton');
+    await answer([]);
+    expect(isOpen()).toBe(true);
+  });
+
   it('asks for the next page at once when the first has only people who are left out', async () => {
     const usersToExclude = people(10, 50);
     const { element, requests, rows, answer } = await setUp({ usersToExclude });
