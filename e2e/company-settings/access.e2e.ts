@@ -5,6 +5,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, openPage, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 import { button } from '../support/steps';
+import { expectToast } from '../support/toasts';
 
 const [, mara] = demoAccounts;
 const refusal = { refuse: 'no_permission' };
@@ -58,9 +59,20 @@ test('a contact group is created, edited and deleted, and its channel follows', 
   await button(page, 'Save').click();
   await expect(page.getByText('A contact group with this name already exists.')).toBeVisible();
   await button(page, 'Ok').click();
+  const tab = (name: string) => page.getByRole('tab', { name });
+  await tab('Members').click();
+  await page.getByRole('searchbox', { name: 'Search', exact: true }).click();
+  await page.keyboard.type('ilse');
+  // Out of sight, the name would be forgotten.
+  await tab('Information').click();
+  await expectToast(page, '“ilse” has not been chosen');
+  await page.keyboard.press('Enter');
+  await expect(button(page, 'Remove Ilse Okoro')).toBeVisible();
+  await tab('Information').click();
   await field(page, 'Name').fill('Gale crew');
   await button(page, 'Save').click();
   await expect(member.getByText('Gale crew', { exact: true })).toBeVisible();
+  await expect(row(page, 'Gale crew').getByRole('gridcell')).toContainText(['Yes', '2', 'Yes']);
 
   for (const name of ['Buildings', 'Safety']) await row(page, name).getByRole('checkbox').check();
   await expectAccessible(page);

@@ -122,6 +122,12 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await page.getByLabel('Survey name').fill('Autumn party');
   await tab(page, 'Participants');
   await expect(dialog(page)).toContainText('Invited channels (1)');
+  await dialog(page).getByRole('searchbox').fill('control');
+  await page.keyboard.press('Escape');
+  await tab(page, 'Information');
+  await expectToast(page, '“control” has not been chosen');
+  await page.keyboard.press('Enter');
+  await tab(page, 'Information');
   await forward(page, 'Save changes');
   await expect(row(otherPage, 'Autumn party')).toBeVisible();
 

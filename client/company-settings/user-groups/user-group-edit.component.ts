@@ -52,8 +52,8 @@ export class UserGroupEditComponent implements OnInit {
   readonly closed = output<void>();
   private readonly lifetime = inject(DestroyRef);
   private readonly query = injectQuery();
-  private readonly hasChosenAll = injectChoiceCheck();
 
+  protected readonly hasChosenAll = injectChoiceCheck();
   protected readonly draft = injectGroupDraft();
   protected readonly state = signal<'loading' | 'loaded' | 'failed'>('loading');
   protected readonly isSaving = signal(false);

@@ -17,6 +17,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
 import { ChipContainerComponent } from '@kit/chips/chip-container.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
+import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { SearchSelectComponent } from '@kit/controls/search-select.component';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -99,6 +100,7 @@ export function injectWritableChannels(): () => Observable<Chat[] | ApiError> {
 })
 export class InvitePanelComponent {
   readonly form = input.required<SurveyForm>();
+  private readonly hasChosenAll = injectChoiceCheck();
   protected readonly permissions = inject(Store).selectSignal(selectPermissions);
 
   protected readonly kinds = [SurveyInviteType.Channels, SurveyInviteType.Users];
@@ -121,6 +123,7 @@ export class InvitePanelComponent {
   );
 
   protected changeActiveTab(kind: SurveyInviteType): void {
+    if (!this.hasChosenAll()) return;
     this.form().activeInvitingTab = kind;
     this.searchText.set('');
   }

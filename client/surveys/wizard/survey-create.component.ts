@@ -89,7 +89,7 @@ export class SurveyCreateComponent implements OnInit {
   private readonly destroyRef = inject(DestroyRef);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly writableChannels = injectWritableChannels();
-  private readonly hasChosenAll = injectChoiceCheck();
+  protected readonly hasChosenAll = injectChoiceCheck();
   private readonly datePickers = viewChildren(DateTimePickerComponent);
 
   private readonly edits = injectSharedEdits<SurveyContent>(
@@ -158,7 +158,7 @@ export class SurveyCreateComponent implements OnInit {
   }
 
   protected jump2Step(form: SurveyForm, step: number): void {
-    if (this.isLoading()) return;
+    if (this.isLoading() || !this.hasChosenAll()) return;
     if (step <= this.actualStep() || this.verify(form, step)) this.wizard.goToIndex(step - 1);
   }
 

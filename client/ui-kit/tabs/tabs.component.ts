@@ -60,6 +60,8 @@ export class TabItemComponent {
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class TabsComponent implements AfterContentInit {
+  /** Asked before another tab is shown. Whoever refuses tells the user why. */
+  readonly mayLeave = input<() => boolean>(() => true);
   protected readonly tabs = contentChildren(TabItemComponent);
 
   ngAfterContentInit(): void {
@@ -67,6 +69,7 @@ export class TabsComponent implements AfterContentInit {
   }
 
   selectTab(chosen: TabItemComponent): void {
+    if (!this.mayLeave()()) return;
     for (const tab of this.tabs()) if (tab !== chosen) tab.active.set(false);
     chosen.active.set(true);
   }
