@@ -137,8 +137,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   }
 
   protected onEnter(event: Event): void {
-    // A key that is still held was pressed for what lies below.
-    if (event.target === event.currentTarget && !(event as KeyboardEvent).repeat) this.enter.emit(event);
+    if (event.target === event.currentTarget) this.enter.emit(event);
   }
 
   private leave(): void {

@@ -62,6 +62,30 @@ it('does once what a second click would take back or repeat, and twice what is c
   }
 });
 
+it('takes a held Enter as one press, except in text fields', async () => {
+  for (const [html, key, count] of [
+    ['<button>Confirm</button>', 'Enter', 1],
+    ['<a href="#next">Next</a>', 'Enter', 1],
+    ['<div role="row" tabindex="0">File</div>', 'Enter', 1],
+    ['<div role="row" tabindex="0">File</div>', 'ArrowDown', 3],
+    ['<input type="checkbox" />', 'Enter', 1],
+    ['<input />', 'Enter', 3],
+    ['<textarea></textarea>', 'Enter', 3],
+    ['<div contenteditable="true"></div>', 'Enter', 3],
+  ] as const) {
+    const place = document.createElement('div');
+    place.innerHTML = html;
+    document.body.append(place);
+    const control = place.firstElementChild as HTMLElement;
+    const press = vi.fn();
+    control.addEventListener(control.matches('a, button') ? 'click' : 'keydown', press);
+    control.focus();
+    await userEvent.keyboard(`{${key}>3/}`);
+    expect(press, `${key} on ${html}`).toHaveBeenCalledTimes(count);
+    place.remove();
+  }
+});
+
 it('knows the second of two taps also where each counts as a first one', () => {
   const pressed: string[] = [];
   for (const name of ['Back', 'Profile']) {

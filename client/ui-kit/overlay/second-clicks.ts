@@ -1,3 +1,5 @@
+const TEXT_FIELDS = 'input:not([type="checkbox"], [type="radio"]), textarea, [contenteditable="true"]';
+
 const LAYERS = '.cdk-overlay-pane, .cdk-overlay-backdrop, [role="dialog"]';
 
 /** What leads elsewhere, and the buttons in it. */
@@ -31,6 +33,9 @@ const faceOf = (button: Element) =>
  * link, row or button that leads elsewhere: the second click would press what has come in its place. Nor must a button
  * take back at once what it has switched, or do what it means only since then. What counts, such as a "+" or the arrow
  * to the next month, takes every click.
+ *
+ * Nor does Enter press again while it is held: the focus may be on something that nobody has read yet. Text fields have
+ * rules of their own.
  */
 export function dropStraySecondClicks(page: EventTarget = window): void {
   let first: Element | null = null;
@@ -84,9 +89,14 @@ export function dropStraySecondClicks(page: EventTarget = window): void {
     },
   );
   // Two clicks with a key between them are no pair: whoever writes to one person and clicks on the next means both.
-  page.addEventListener('keydown', (event) => (hasTyped ||= !(event as KeyboardEvent).repeat), {
-    capture: true,
-  });
+  const checkKey = (event: Event) => {
+    const { key, repeat, target } = event as KeyboardEvent;
+    hasTyped ||= !repeat;
+    if (!repeat || key !== 'Enter' || (target instanceof Element && target.closest(TEXT_FIELDS))) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  page.addEventListener('keydown', checkKey, { capture: true });
   for (const type of ['mousedown', 'click', 'dblclick'])
     page.addEventListener(type, check, { capture: true });
 }
