@@ -20,6 +20,7 @@ import { ServerErrorCode } from '@core/request/server-error-code';
 import { selectPermissions } from '@core/store/permissions';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
+import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { IconComponent } from '@kit/icon/icon.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -36,6 +37,7 @@ import { isFile, type StorageItem } from '../storage/storage-items';
   imports: [
     AlertComponent,
     DIALOG_PARTS,
+    FocusOnInitDirective,
     FormsModule,
     IconComponent,
     LabelInputComponent,
