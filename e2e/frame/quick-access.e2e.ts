@@ -59,6 +59,17 @@ test('a few letters and Enter open a chat or a view, also without the cache', as
   await page.keyboard.press('Enter');
   await expect(page).toHaveURL(/client-settings\/sign-out/);
 
+  // Also from a bar beside the page, the keys go on in the page that opens.
+  const isInPage = page.locator('main:focus, main :focus');
+  await page.locator('app-sidebar').getByRole('button').first().focus();
+  await expect(isInPage).toHaveCount(0);
+  await open(page);
+  await page.keyboard.type('Sign out');
+  await expect(current).toHaveText('Settings > Sign out');
+  await page.keyboard.press('Enter');
+  await expect(dialog).toBeHidden();
+  await expect(isInPage).toHaveCount(1);
+
   // The shortcut does not lead away from an open dialog.
   await page.getByRole('main').getByRole('button', { name: 'Log out' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).waitFor();

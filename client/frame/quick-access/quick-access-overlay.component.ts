@@ -25,6 +25,7 @@ import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { leaveBars } from '@kit/overlay/focus-return';
 import { CacheService } from '@messaging/cache/cache.service';
 import { TranslateService } from '@ngx-translate/core';
 import { QuickAccessSearchService } from './quick-access-search.service';
@@ -130,6 +131,11 @@ export class QuickAccessOverlayComponent {
     event.preventDefault();
   }
 
+  protected leave(): void {
+    leaveBars();
+    this.closed.emit();
+  }
+
   private unreadGroup() {
     return { category: 'unreadChats', filter: 'chats', rows: this.finder.unreadChats().map(chatRow) };
   }
@@ -168,7 +174,7 @@ export class QuickAccessOverlayComponent {
       this.earlyTyping.assign(chat);
     }
     const navigation = this.router.navigate(link);
-    this.closed.emit();
+    this.leave();
     await navigation;
     // Unsaved changes may keep the user where they are.
     const hasStayed = this.router.url !== link.join('/');

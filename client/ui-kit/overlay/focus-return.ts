@@ -75,6 +75,12 @@ export function awaitFocus(element: HTMLElement): void {
   first.places = placesOf(element);
 }
 
+/** For a dialog whose choice leads to another page: the focus goes there, not back to a bar beside it. */
+export function leaveBars(): void {
+  const memory = memories.at(-1);
+  if (memory) memory.places = memory.places.filter((place) => place.closest('main'));
+}
+
 /**
  * Remembers who has the focus now. The returned function gives it back, or to what is left around that element, unless
  * the user or the code has meanwhile moved it to an element outside "inside".
