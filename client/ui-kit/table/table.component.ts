@@ -10,6 +10,7 @@ import {
   ElementRef,
   inject,
   input,
+  linkedSignal,
   output,
   signal,
   untracked,
@@ -80,8 +81,6 @@ export class TableComponent {
 
   protected readonly isNarrow = isNarrow;
   protected readonly canHover = matchMedia('(hover: hover)').matches;
-  /** The row that was last focused or clicked. */
-  protected readonly activeId = signal<RowId | undefined>(undefined);
   protected readonly hoveredId = signal<RowId | undefined>(undefined);
   /** The row whose context menu is open. */
   protected readonly menuRow = signal<TableRow | undefined>(undefined);
@@ -92,6 +91,20 @@ export class TableComponent {
   private lastScrollTop = 0;
 
   protected readonly rows = computed(() => this.model().data());
+  /** The row that was last focused or clicked, or its neighbour once it is gone. */
+  protected readonly activeId = linkedSignal<TableRow[], RowId | undefined>({
+    source: this.rows,
+    computation: (rows, previous) => {
+      const { source = [], value } = previous ?? {};
+      const isActive = ({ id }: TableRow) => id === value;
+      const at = source.findIndex(isActive);
+      if (at < 0 || rows.some(isActive)) return value;
+      // None of them is left when the list has started over.
+      const left = new Set(rows);
+      const neighbours = [...source.slice(at), ...source.slice(0, at).reverse()];
+      return neighbours.find((row) => left.has(row))?.id ?? value;
+    },
+  });
   protected readonly columns = computed(() => {
     const { columns, narrowColumns } = this.model();
     return isNarrow() ? (narrowColumns ?? columns) : columns;
@@ -105,7 +118,7 @@ export class TableComponent {
   );
 
   constructor() {
-    // A focused row can be removed, and "Retry" goes when it is pressed. The keys go on from the body.
+    // A focused row can be removed or scrolled away, and "Retry" goes when it is pressed.
     catchLostFocus(
       inject<ElementRef<HTMLElement>>(ElementRef).nativeElement,
       () => this.body().nativeElement,
@@ -168,11 +181,18 @@ export class TableComponent {
 
   protected onRowKey(row: TableRow, event: KeyboardEvent): void {
     if (event.target !== event.currentTarget) return;
-    if (event.key === 'Enter' && !event.repeat) this.model().onRowClick?.(row);
+    if (event.key === 'Enter') this.model().onRowClick?.(row);
     else if (event.key !== ' ' || !this.model().showCheckboxes) return;
     else if (event.shiftKey) this.extendSelection(row);
     else this.toggle(row);
     event.preventDefault();
+  }
+
+  /** The body gets the focus in place of what has gone. Where no row is near, the keys go on from there. */
+  protected onBodyFocus(): void {
+    const body = this.body().nativeElement;
+    const at = this.rows().findIndex(({ id }) => id === this.activeId());
+    if (at >= 0 && !body.matches(':active')) this.drawnRow(at)?.focus({ preventScroll: true });
   }
 
   protected onBodyKey(event: KeyboardEvent): void {
@@ -245,10 +265,14 @@ export class TableComponent {
   private focusRow(index: number): void {
     const body = this.body().nativeElement;
     const { rowHeight } = this.model();
-    const position = index + (this.hasBackRow() ? 1 : 0);
-    reveal(body, position * rowHeight, rowHeight);
+    reveal(body, (index + (this.hasBackRow() ? 1 : 0)) * rowHeight, rowHeight);
     this.window().measure();
     this.changes.detectChanges();
-    body.querySelector<HTMLElement>(`[aria-rowindex="${position + 2}"]`)?.focus({ preventScroll: true });
+    this.drawnRow(index)?.focus({ preventScroll: true });
+  }
+
+  private drawnRow(index: number): HTMLElement | null {
+    const position = index + (this.hasBackRow() ? 3 : 2);
+    return this.body().nativeElement.querySelector(`[aria-rowindex="${position}"]`);
   }
 }

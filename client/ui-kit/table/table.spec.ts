@@ -5,6 +5,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { Subject } from 'rxjs';
 import { userEvent } from 'vitest/browser';
 
+import { rememberFocus } from '../overlay/focus-return';
 import { FilePreviews } from './file-previews';
 import { LazyTableLoader } from './lazy-table-loader';
 import { SimpleTableComponent } from './simple-table.component';
@@ -226,6 +227,24 @@ describe('table selection and actions', () => {
     table.element.querySelector<HTMLElement>('app-table-sort-menu button')!.focus();
     await userEvent.keyboard('{Enter}{ArrowDown}{Enter}{End}{Enter}{Escape}');
     expect(table.loader.sorting).toEqual(['name_desc']);
+  });
+
+  it('goes on from the neighbour when the focused row is removed, also while a dialog has the focus', async () => {
+    const table = await show(range(0, 6));
+    const rowId = () => table.element.querySelector(':focus')?.textContent.match(/Item \d/)?.[0];
+    table.row(1).focus();
+    const returnFocus = rememberFocus(document);
+    const dialog = document.createElement('dialog');
+    document.body.append(dialog);
+    dialog.show();
+    table.loader.removeItems([{ id: 1 }, { id: 2 }]);
+    await table.settle();
+    returnFocus(dialog);
+    dialog.remove();
+    await expect.poll(rowId).toBe('Item 3');
+    await userEvent.keyboard('{End}');
+    table.loader.removeItems([{ id: 5 }]);
+    await expect.poll(rowId).toBe('Item 4');
   });
 
   it('offers only the actions of the row in its context menu', async () => {
