@@ -51,17 +51,20 @@ test('folders are created, renamed and searched by keyboard, and a refusal keeps
   await expect(dialog.getByRole('alert')).toHaveText(/could not be changed/);
   await name.press('Enter');
   await expect(row(page, 'LICENCE')).toBeVisible();
+  await chooseFromMenu(page, 'Notes.TXT', 'Rename file');
+  await enterName('My notes.txt');
+  await expect(row(page, 'My notes.TXT')).toBeVisible();
 
   await page.getByRole('searchbox').fill('notes');
   await expect(row(page, 'LICENCE')).toBeHidden();
-  await expect(row(page, 'Notes.TXT')).toBeVisible();
+  await expect(row(page, 'My notes.TXT')).toBeVisible();
   await row(page, 'Back').press('Enter');
   await expect(row(page, 'Minutes')).toBeVisible();
   await expect(page.getByRole('searchbox')).toHaveValue('');
 
   await page.getByRole('searchbox').fill('notes');
   await expect(row(page, 'Minutes')).toBeHidden();
-  await expect(row(page, 'Notes.TXT')).toBeVisible();
+  await expect(row(page, 'My notes.TXT')).toBeVisible();
   await page.getByRole('searchbox').fill('');
 
   // Leaving a folder by the other tab ends its search, too.
@@ -139,6 +142,11 @@ test('exactly the listed items are zipped, moved and deleted, and what is refuse
   await expect(row(page, pair[1])).toBeHidden();
   await expect(row(page, 'Archive')).toBeVisible();
   await expect(row(page, 'Cutover checklist.pdf')).toBeVisible();
+
+  await chooseFromMenu(page, 'Projects', 'Delete');
+  await dialog.getByRole('button', { name: 'Delete' }).press('Enter');
+  await expect(row(page, 'Projects')).toBeHidden();
+  await expect(row(page, 'Minutes')).toBeFocused();
 });
 
 test('the list pages past its folders, and follows changes made elsewhere, also those it missed', async ({
@@ -178,9 +186,10 @@ test('the switch of a link follows the server, and a failed lookup does not read
   server.faults.next('/share/get', 'unavailable');
   await chooseFromMenu(page, 'Radio channels.txt', 'Generate link');
   await dialog.locator('app-load-failed').getByRole('button').click();
-  await button(page, 'Generate Link').click();
+  await button(page, 'Generate Link').press('Enter');
   const address = dialog.getByLabel('Address of the link');
   await expect(address).toHaveValue(/^http/);
+  await expect(button(dialog, 'Copy')).toBeFocused();
   const url = await address.inputValue();
   const status = dialog.locator('app-toggle').first();
 

@@ -47,7 +47,13 @@ export class CloudItemRenameModalComponent {
   protected async saveEdit(text: string): Promise<void> {
     if (!text) return;
     const item = this.selectedItem();
-    const name = text + extensionOf(item.name, item.typeName);
+    const extension = extensionOf(item.name, item.typeName);
+    // The field does not show the extension, so that many type it again.
+    const isComplete =
+      text + extension !== item.name &&
+      text.length > extension.length &&
+      text.toLowerCase().endsWith(extension.toLowerCase());
+    const name = (isComplete ? text.slice(0, text.length - extension.length) : text) + extension;
     if (name === item.name) return this.closed.emit(null);
     this.errorMessage.set('');
     this.isLoading.set(true);
