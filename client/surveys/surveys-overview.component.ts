@@ -63,6 +63,7 @@ const tabs = [
   templateUrl: './surveys-overview.component.html',
   styleUrl: './surveys-overview.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { class: 'keeps-rows' },
 })
 export class SurveysOverviewComponent {
   private readonly service = inject(SurveyService);

@@ -40,7 +40,7 @@ import { type KeyPurpose, MembershipKeyModalComponent } from './membership-key-m
   templateUrl: './companies-overview.component.html',
   styles: `
     app-table {
-      height: min(700px, 100dvh - 200px);
+      height: clamp(200px, 100dvh - 200px, 700px);
     }
 
     .pill {

@@ -16,7 +16,7 @@ import { FileAndFolderService } from './file-and-folder.service';
       (onLeftSwipe)="swipeLeft()"
       (onRightSwipe)="swipeRight()"
     >
-      <app-cloud />
+      <app-cloud class="keeps-rows" />
     </div>
   `,
   styles: `

@@ -40,6 +40,9 @@ export class WizardStepComponent extends WizardStepBaseDirective {
         const search = this.element.querySelector<HTMLElement>('[role="searchbox"]');
         (search ?? this.element).focus({ preventScroll: true });
       }
+      // In a low window the dialog around the steps scrolls, too.
+      if (this.isActive() && wasHidden)
+        for (let box = this.element.parentElement; box; box = box.parentElement) box.scrollTop = 0;
       wasHidden = !this.isActive();
     });
   }

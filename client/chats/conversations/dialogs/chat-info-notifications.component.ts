@@ -32,7 +32,7 @@ const durations = [
   selector: 'app-chat-info-notifications',
   imports: [DIALOG_PARTS, FormatDatePipe, RadioButtonComponent],
   template: `
-    <app-modal [width]="500" (close)="closed.emit()">
+    <app-modal [width]="500" [allowClose]="!isSaving()" (close)="closed.emit()">
       <app-modal-head>{{ 'dashboard.chats.sidebar.chatInfo.notifications.head' | translate }}</app-modal-head>
       <app-modal-content>
         <fieldset>
