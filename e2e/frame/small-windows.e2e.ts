@@ -91,6 +91,33 @@ test('at 400 % zoom, people and days can be chosen', async ({ page }) => {
   await page.getByRole('option', { name: 'Control room' }).click();
 });
 
+test('with a strong zoom, the wheel brings the rows of a list into sight, and a step begins at its top', async ({
+  page,
+}) => {
+  await page.setViewportSize({ width: 320, height: 200 });
+  await signIn(page);
+  for (const [area, name] of [
+    ['cloud', 'Projects'],
+    ['surveys', 'Winter on-call'],
+    ['client-settings/companies', 'Coast Watch'],
+  ]) {
+    await page.evaluate((hash) => (location.hash = hash), `#/${area}`);
+    const entry = page.getByRole('row', { name });
+    await expect(entry).toBeAttached();
+    await page.mouse.move(200, 150);
+    await expect(async () => {
+      await page.mouse.wheel(0, 50);
+      await expect(entry).toBeInViewport({ ratio: 0.9, timeout: 100 });
+    }).toPass();
+  }
+  await page.setViewportSize({ width: 683, height: 384 });
+  await page.evaluate(() => (location.hash = '#/surveys'));
+  await press(page, 'Create survey');
+  await page.getByLabel('Survey name').fill('Lunch');
+  await press(page, 'Add question');
+  await expect(page.getByLabel("What's the question?")).toBeInViewport({ ratio: 1 });
+});
+
 test('a larger font of the browser cuts no date of the search', async ({ page }) => {
   await signIn(page);
   await page.evaluate(() => {

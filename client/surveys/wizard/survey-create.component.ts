@@ -2,11 +2,14 @@ import {
   ChangeDetectionStrategy,
   Component,
   DestroyRef,
+  ElementRef,
   type OnInit,
+  afterRenderEffect,
   computed,
   inject,
   input,
   signal,
+  viewChild,
   viewChildren,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
@@ -91,6 +94,7 @@ export class SurveyCreateComponent implements OnInit {
   private readonly writableChannels = injectWritableChannels();
   protected readonly hasChosenAll = injectChoiceCheck();
   private readonly datePickers = viewChildren(DateTimePickerComponent);
+  private readonly top = viewChild.required<ElementRef<HTMLElement>>('top');
 
   private readonly edits = injectSharedEdits<SurveyContent>(
     {
@@ -129,6 +133,11 @@ export class SurveyCreateComponent implements OnInit {
 
   constructor() {
     this.wizard.updateWizardSteps(STEPS.map(() => new WizardStepBaseDirective()));
+    // In a low window the whole dialog scrolls, and the button that leads on is at its end.
+    afterRenderEffect(() => {
+      this.actualStep();
+      this.top().nativeElement.scrollIntoView({ block: 'nearest' });
+    });
   }
 
   ngOnInit(): void {

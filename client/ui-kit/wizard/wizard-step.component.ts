@@ -42,7 +42,7 @@ export class WizardStepComponent extends WizardStepBaseDirective {
       }
       // In a low window the dialog around the steps scrolls, too.
       if (this.isActive() && wasHidden)
-        for (let box = this.element.parentElement; box; box = box.parentElement) box.scrollTop = 0;
+        this.element.parentElement?.firstElementChild?.scrollIntoView({ block: 'nearest' });
       wasHidden = !this.isActive();
     });
   }
