@@ -56,7 +56,9 @@ const secretNames: ReadonlySet<string> = new Set([
     'session_keys',
     'access_key',
   ],
-  // What people write to each other, and where they are: whoever exports a log is told that none of it is in there.
+  // Who people are, what they write and look for, and where they are: whoever exports a log is told that none of it is in
+  // there. Ids are enough to follow a fault.
+  ...['name', 'first_name', 'last_name', 'title', 'email', 'emails', 'search', 'searchtag'],
   ...['text', 'description', 'links', 'messagePayload', 'location', 'locations', 'latitude', 'longitude'],
 ]);
 
