@@ -233,6 +233,36 @@ test.describe('with the clipboard', () => {
   });
 });
 
+test('a click in the chat keeps no key from the text that is begun, and whoever only reads scrolls', async ({
+  page,
+}) => {
+  await signIn(page);
+  await openChat(page, 'control-room');
+  const message = bubbles(page, 'West: 198 points');
+  const surface = page.getByRole('region', { name: 'Messages' });
+  await page.keyboard.type('Please bring the');
+  await message.click();
+  await page.keyboard.type(' keys');
+  await message.hover();
+  await message.getByRole('button', { name: 'Message menu' }).click();
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' tomorrow!');
+  await surface.click({ position: { x: 12, y: 12 } });
+  await page.keyboard.press('Backspace');
+  await expect(field(page)).toHaveText('Please bring the keys tomorrow');
+  await page.getByRole('heading', { name: 'control-room' }).click();
+  await page.keyboard.press('Enter');
+  await expect(bubbles(page, 'Please bring the keys tomorrow')).toBeVisible();
+  await expect(field(page)).toHaveText('');
+
+  await message.click();
+  // The newest message is at zero.
+  await surface.evaluate((list) => (list.scrollTop = -300));
+  await page.keyboard.press('Space');
+  await expect.poll(() => surface.evaluate((list) => list.scrollTop)).toBeGreaterThan(-300);
+  await expect(field(page)).not.toBeFocused();
+});
+
 test('a word that is still being composed is part of the text', async ({ page }) => {
   await signIn(page);
   await openChat(page, 'canteen');

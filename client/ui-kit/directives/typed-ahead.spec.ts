@@ -36,6 +36,7 @@ describe('with message fields', () => {
     page = document.body.appendChild(document.createElement('main'));
     page.innerHTML = `
       <section>
+        <article id="read" role="article" tabindex="-1"></article>
         <button id="call"></button><textarea id="message"></textarea>
         <app-aside id="panel" tabindex="-1"><button id="member"></button></app-aside>
       </section>
@@ -72,6 +73,22 @@ describe('with message fields', () => {
   ])('typing at "%s" with %o goes to "%s"', (from, init, to) => {
     setUp();
     expect(typedFrom(from, init)).toBe(to);
+  });
+
+  it.each([
+    ['a click', 'Tomorrow', 'Shift', 'message'],
+    ['a click, with nothing written,', '', 'Shift', 'read'],
+    ['the arrow keys', 'Tomorrow', 'ArrowDown', 'read'],
+  ])('Backspace on a message after %s changes only what was begun', (_way, text, keyBefore, to) => {
+    setUp();
+    const field = find('message') as HTMLTextAreaElement;
+    const taken: string[] = [];
+    field.addEventListener('keydown', ({ key }) => taken.push(key));
+    field.value = text;
+    typedFrom('read', { key: keyBefore });
+    press(find('read'), { key: 'Backspace' });
+    expect(document.activeElement!.id).toBe(to);
+    expect(taken).toEqual(to === 'message' ? ['Backspace'] : []);
   });
 
   it('leaves a field that nobody sees, and any on a phone', () => {

@@ -8,6 +8,8 @@ const takesText = 'input, textarea, [contenteditable="true"]';
 /** A name typed into a panel is meant for its search, and must never be sent. */
 const panels = 'app-aside, app-sidebar-panel';
 const usesLetters = `${takesText}, select, [role="menu"], [role="listbox"], [role="combobox"], [role="dialog"], [role="application"], ${panels}`;
+/** Where a click leaves the focus that pressed nothing. */
+const usesNoKeys = 'body, main, [role="article"], [role="region"]';
 const V_KEY = 86;
 
 interface Composer {
@@ -22,9 +24,17 @@ const composers = new Set<Composer>();
 let awaited = 0;
 let letters = '';
 let begunAt = 0;
+/** Whoever goes through the messages by keyboard reads, and scrolls with a space. */
+let readsByKey = false;
 
-addEventListener('pointerdown', () => (letters = ''));
-addEventListener('keydown', ({ key, keyCode, target, ctrlKey, altKey, metaKey, defaultPrevented }) => {
+addEventListener('pointerdown', () => {
+  letters = '';
+  readsByKey = false;
+});
+addEventListener('keydown', (event) => {
+  const { key, keyCode, target, ctrlKey, altKey, metaKey, defaultPrevented } = event;
+  readsByKey ||= /^(Tab|F6|Arrow.*)$/.test(key);
+  if (!letters && !ctrlKey && !altKey && !metaKey && !defaultPrevented) editFromAfar(event);
   // Where nothing has the focus, Enter does nothing, and the name typed before it is still meant for the field.
   if (key === 'Shift' || (key === 'Enter' && target === document.body && !defaultPrevented)) return;
   // On a button, Space may press it once more.
@@ -34,7 +44,7 @@ addEventListener('keydown', ({ key, keyCode, target, ctrlKey, altKey, metaKey, d
     (/^\S$/u.test(key) || isBetweenWords) && !ctrlKey && !altKey && !metaKey && !defaultPrevented;
   // On a keyboard for another script this key bears another letter, but has the same number.
   const isPaste = keyCode === V_KEY && (ctrlKey || metaKey) && !altKey && !defaultPrevented;
-  if (isLetter || isPaste) goToComposer();
+  if (isLetter || isPaste) findComposer()?.resume();
   if (!letters) begunAt = performance.now();
   letters = isLetter && !document.activeElement?.matches(takesText) ? letters + key : '';
 });
@@ -73,20 +83,42 @@ export function takeStrayKeys(field: Composer['field'], resume: () => void): voi
   inject(DestroyRef).onDestroy(() => composers.delete(composer));
 }
 
-/** To the one in the same part of the page, if there are several. */
-function goToComposer(): void {
+/** The cursor goes back into the open chat, unless it is in another field. */
+export function resumeWriting(): void {
+  if (!document.activeElement?.matches(takesText)) nearestComposer()?.resume();
+}
+
+/** Also a space, Backspace and Enter go on with a text that is begun. */
+function editFromAfar(event: KeyboardEvent): void {
+  const isMeant = () => !readsByKey && !!document.activeElement?.matches(usesNoKeys);
+  if (event.repeat || ![' ', 'Backspace', 'Enter'].includes(event.key) || !isMeant()) return;
+  const composer = findComposer();
+  const field = composer?.field() as HTMLTextAreaElement | undefined;
+  if (!composer || !isMeant() || !(field!.value ?? field!.textContent)) return;
+  composer.resume();
+  // The field has its own use for some of them, such as to send.
+  if (!field!.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault();
+}
+
+/** The one that takes a key pressed now. */
+function findComposer(): Composer | undefined {
   const [first] = composers;
   const isTaken = () => !!document.activeElement?.closest(usesLetters);
   // The next page may bring a field, too.
-  if (!first || awaited || first.router.currentNavigation() || isTaken()) return;
+  if (!first || awaited || first.router.currentNavigation() || isTaken()) return undefined;
   // What the last click has opened may take the letter as soon as it is drawn.
   first.app.tick();
-  if (isTaken()) return;
+  return isTaken() ? undefined : nearestComposer();
+}
+
+/** The one in the same part of the page, if there are several. */
+function nearestComposer(): Composer | undefined {
   const inSight = [...composers].filter(({ field }) => isInSight(field()));
   for (let around = document.activeElement; around; around = around.parentElement) {
     const composer = inSight.find(({ field }) => around!.contains(field()!));
-    if (composer) return composer.resume();
+    if (composer) return composer;
   }
+  return undefined;
 }
 
 /** Whether a click could reach it: it may lie behind a dialog or, in a narrow window, behind a panel. */
