@@ -1,4 +1,5 @@
-import { ChangeDetectionStrategy, Component, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, input, type OnInit } from '@angular/core';
+import { resumeWriting } from '@kit/directives/typed-ahead';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
 /** The dialog of a call: a card over the blurred page, or the whole window. Only the call's end takes it away. */
@@ -26,6 +27,11 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
-export class VoipModalComponent {
+export class VoipModalComponent implements OnInit {
   readonly name = input.required<string>();
+
+  /** The dialog gives the focus back to where it is now. On the button that called, Enter would call again. */
+  ngOnInit(): void {
+    resumeWriting();
+  }
 }
