@@ -55,6 +55,7 @@ import type { ChipItem, ChipType } from './chip-name';
             type="button"
             class="remove"
             [attr.aria-label]="('label.remove' | translate) + ' ' + (tooltip() ?? chip()?.name ?? '')"
+            (mousedown)="$event.preventDefault()"
             (click)="remove($event)"
           >
             <app-icon icon="close" />
@@ -79,7 +80,10 @@ export class ChipComponent<T extends Partial<ChipItem> = ChipItem> {
   readonly removeClicked = output<T | undefined>();
   readonly showMoreClicked = output<void>();
 
-  /** The focus goes on to the next control, the next chip or the search field, before this one disappears. */
+  /**
+   * By keyboard, the focus goes on to the next control, the next chip or the search field, before this one disappears. A
+   * click leaves it in the field, as the next name would press other chips.
+   */
   protected remove({ currentTarget }: Event): void {
     if (currentTarget === document.activeElement) neighbourOf(currentTarget as HTMLElement)?.focus();
     this.removeClicked.emit(this.chip());

@@ -46,7 +46,7 @@ import { FormControlBase, provideFormControl } from './form-control';
       (input)="onInput(field.value)"
       (focus)="onFocus()"
       (blur)="onBlur()"
-      (keydown)="earlyEnter = ''"
+      (keydown)="keepForLater($event)"
       (keydown.enter)="searchFirst($event)"
       (keyup.enter)="onSearch.emit(_searchTerm() ?? '')"
       (keydown.tab)="onTab($event, changeTab$)"
@@ -104,7 +104,8 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
   /** The list below still shows what was found before the last letters. A slow device draws it noticeably later. */
   private isListBehind = false;
   /** The text for which Enter was pressed before the list showed what was found for it. */
-  protected earlyEnter = '';
+  private earlyEnter = '';
+  private laterKeys: string[] = [];
 
   constructor() {
     super();
@@ -145,10 +146,23 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
 
   /** Enter would choose from the list below. */
   protected searchFirst(event: Event): void {
-    if (!this.isListBehind) return;
+    if (!this.isListBehind || event.defaultPrevented) return;
     event.preventDefault();
-    this.earlyEnter = this._searchTerm() ?? '';
-    if (this.isPausing()) this.report();
+    this.awaitList();
+  }
+
+  /** Many write one name after the other, each with Enter. The next one begins once this one is chosen. */
+  protected keepForLater(event: KeyboardEvent): void {
+    const { key, ctrlKey, altKey, metaKey } = event;
+    if (!(this.earlyEnter || this.laterKeys.length) || ['Shift', 'CapsLock'].includes(key)) return;
+    const isTyped = (key === 'Enter' || [...key].length === 1) && !ctrlKey && !altKey && !metaKey;
+    if (isTyped) {
+      event.preventDefault();
+      if (!event.repeat) this.laterKeys.push(key);
+    } else {
+      this.earlyEnter = '';
+      this.write(this.laterKeys.splice(0).filter((later) => later !== 'Enter'));
+    }
   }
 
   protected clear(): void {
@@ -175,6 +189,7 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
     this.focused.set(false);
     this.focus.set(false);
     this.earlyEnter = '';
+    this.laterKeys = [];
     if (this.collapsible() && !this._searchTerm()) this.fold();
   }
 
@@ -200,12 +215,34 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
     this.isPausing.set(false);
   }
 
-  /** An event of its own: others have heard the key already. */
+  private awaitList(): void {
+    this.earlyEnter = this._searchTerm() ?? '';
+    if (this.isPausing()) this.report();
+  }
+
   private chooseFirst(): void {
-    if (!this.earlyEnter.trim() || this.earlyEnter !== this._searchTerm()) return;
+    const text = this.earlyEnter;
+    if (!text) return;
     this.earlyEnter = '';
-    const event = new Event('choosefirst', { bubbles: true, cancelable: true });
-    this.field().nativeElement.dispatchEvent(event);
+    // An event of its own: others have heard the key already.
+    if (text.trim() && text === this._searchTerm())
+      this.field().nativeElement.dispatchEvent(new Event('choosefirst', { bubbles: true, cancelable: true }));
+    if (this.laterKeys.length) setTimeout(() => this.typeLaterKeys());
+  }
+
+  private typeLaterKeys(): void {
+    while (this.laterKeys.length && !this.earlyEnter) {
+      const end = this.laterKeys.indexOf('Enter');
+      // The choice has emptied the field, and a list is only behind once the new text is drawn.
+      this.app.tick();
+      this.write(this.laterKeys.splice(0, end < 0 ? this.laterKeys.length : end));
+      this.app.tick();
+      if (this.laterKeys.shift()) this.awaitList();
+    }
+  }
+
+  private write(letters: readonly string[]): void {
+    if (letters.length) document.execCommand('insertText', false, letters.join(''));
   }
 
   private report(): void {

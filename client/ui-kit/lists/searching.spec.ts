@@ -63,7 +63,7 @@ describe('search field and keyboard list', () => {
 
   it.each([
     ['chooses the first one found', [], ['Ben']],
-    ['forgets it when somebody goes on typing', ['keydown n', 'input n'], []],
+    ['chooses it, too, for somebody who goes on typing', ['keydown n'], ['Ben']],
     ['forgets it with a text that came without a key', ['input n'], []],
     ['forgets it on Escape', ['keydown Escape'], []],
     ['forgets it once the field is left', ['blur'], []],

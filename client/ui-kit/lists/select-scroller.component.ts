@@ -41,7 +41,7 @@ const overlays = '.cdk-overlay-container';
     '[attr.role]': "items().length ? 'listbox' : 'group'",
     '[attr.aria-label]': 'label() || defaultLabel',
     '(document:focusin)': 'focused.set($event.target)',
-    '(document:input)': 'highlight()',
+    '(document:input)': 'highlightFor($event)',
     '(document:keydown.arrowDown)': 'move($event, 1)',
     '(document:keydown.arrowUp)': 'move($event, -1)',
     '(document:keydown.enter)': 'choose($event)',
@@ -106,8 +106,9 @@ export class SelectScrollerComponent implements OnDestroy {
     clearTimeout(this.timer);
   }
 
-  protected highlight(): void {
-    this.state.isAtRest.set(false);
+  /** Pickers report their choices as input, too. */
+  protected highlightFor({ target }: Event): void {
+    if (target instanceof HTMLInputElement) this.state.isAtRest.set(false);
   }
 
   protected move(event: Event, by: 1 | -1): void {
@@ -115,7 +116,7 @@ export class SelectScrollerComponent implements OnDestroy {
     if (event.target === this.element) event.preventDefault();
     for (const window of this.windows()) window.returnToKept();
     const from = this.state.isAtRest() ? this.state.chosen() : this.state.selectedItem();
-    this.highlight();
+    this.state.isAtRest.set(false);
     // What was chosen may have gone: then the highlight begins anew.
     const at = from ? this.items().indexOf(from) : -1;
     const target = this.items()[at < 0 ? 0 : at + by];

@@ -12,6 +12,7 @@ import { provideAppStore } from '@core/store/app-state';
 import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
 import { Store } from '@ngrx/store';
 import { provideTranslateService } from '@ngx-translate/core';
+import { userEvent } from 'vitest/browser';
 import { BehaviorSubject, NEVER, of, Subject } from 'rxjs';
 import { PickerLists, type UserPageRequest } from './picker-lists.service';
 import { UserPickerComponent } from './user-picker.component';
@@ -113,6 +114,28 @@ describe('user picker', () => {
     await type('mar');
     await answer(found);
     expect(names()).toEqual(['Marketing', 'Lene Marwick', 'Night marshals']);
+  });
+
+  it('chooses everybody whose names are typed in a row, however slow the lists are', async () => {
+    const { picker, element, fixture, requests, rows, answer } = await setUp();
+    const field = element.querySelector('input')!;
+    field.focus();
+    await userEvent.keyboard('Yusuf{Enter}Nadia{Enter}{Enter}Ka');
+    for (const [id, firstName] of ['Yusuf', 'Nadia'].entries()) {
+      await vi.waitFor(() => expect(requests.at(-1)!.request.search).toBe(firstName));
+      await answer([Object.assign(new User(), { id, firstName }), ...people(10, 2)]);
+    }
+    await vi.waitFor(() => expect(field.value).toBe('Ka'));
+    expect(picker.selectedUsers().map(({ firstName }) => firstName)).toEqual(['Yusuf', 'Nadia']);
+
+    // A choice is no typing: one Enter more chooses nobody else.
+    await userEvent.keyboard('{Backspace}{Backspace}');
+    await vi.waitFor(() => expect(requests.at(-1)!.request.search).toBe(''));
+    await answer(people(10, 3));
+    rows()[0].click();
+    await fixture.whenStable();
+    await userEvent.keyboard('{Enter}');
+    expect(picker.selectedUsers()).toHaveLength(3);
   });
 
   it('has a typed name chosen, unless that is done', async () => {
