@@ -43,6 +43,9 @@ async function beginSurvey(page: Page): Promise<void> {
 
 async function inviteChannel(page: Page): Promise<void> {
   await forward(page, 'Invite');
+  // Among the people, where the step begins, nobody is called so.
+  await dialog(page).getByRole('searchbox').fill('it-help');
+  await expect(dialog(page).getByRole('option')).toHaveCount(0);
   await tab(page, '#Channels');
   await dialog(page).getByText('it-help').click();
 }

@@ -7,6 +7,7 @@ import {
   input,
   linkedSignal,
   signal,
+  viewChild,
 } from '@angular/core';
 import { contains } from '@base/text/searching';
 import { ChannelsService } from '@api/channels/channels.service';
@@ -101,6 +102,7 @@ export function injectWritableChannels(): () => Observable<Chat[] | ApiError> {
 export class InvitePanelComponent {
   readonly form = input.required<SurveyForm>();
   private readonly hasChosenAll = injectChoiceCheck();
+  private readonly picker = viewChild(UserPickerComponent);
   protected readonly permissions = inject(Store).selectSignal(selectPermissions);
 
   protected readonly kinds = [SurveyInviteType.Channels, SurveyInviteType.Users];
@@ -123,7 +125,8 @@ export class InvitePanelComponent {
   );
 
   protected changeActiveTab(kind: SurveyInviteType): void {
-    if (!this.hasChosenAll()) return;
+    // Whoever is not found among the people may be looking for a channel.
+    if (this.picker()?.offersSomebody() && !this.hasChosenAll()) return;
     this.form().activeInvitingTab = kind;
     this.searchText.set('');
   }

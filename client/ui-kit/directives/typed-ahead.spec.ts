@@ -38,7 +38,8 @@ describe('with message fields', () => {
       <section>
         <article id="read" role="article" tabindex="-1"></article>
         <button id="call"></button><textarea id="message"></textarea>
-        <app-aside id="panel" tabindex="-1"><button id="member"></button></app-aside>
+        <app-aside id="panel" tabindex="-1"><input role="searchbox"><button id="member"></button></app-aside>
+        <app-aside><button id="back"></button></app-aside>
       </section>
       <section><button id="inThread"></button><textarea id="thread"></textarea></section>
       <input id="search"><div role="listbox"><button id="option"></button></div>`;
@@ -69,6 +70,7 @@ describe('with message fields', () => {
     ['search', { key: 'T' }, 'search'],
     ['option', { key: 'T' }, 'option'],
     ['member', { key: 'T' }, 'member'],
+    ['back', { key: 'T' }, 'message'],
     ['panel', { key: 'v', keyCode: 86, ctrlKey: true }, 'panel'],
   ])('typing at "%s" with %o goes to "%s"', (from, init, to) => {
     setUp();

@@ -5,8 +5,8 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 /** What was typed longer ago was hardly meant for the field that opens now. */
 const PATIENCE_MS = 5000;
 const takesText = 'input, textarea, [contenteditable="true"]';
-/** A name typed into a panel is meant for its search, and must never be sent. */
-const panels = 'app-aside, app-sidebar-panel';
+/** A name typed into a panel that has a search is meant for it, and must never be sent. */
+const panels = ':is(app-aside, app-sidebar-panel):has([role="searchbox"])';
 const usesLetters = `${takesText}, select, [role="menu"], [role="listbox"], [role="combobox"], [role="dialog"], [role="application"], ${panels}`;
 /** Where a click leaves the focus that pressed nothing. */
 const usesNoKeys = 'body, main, [role="article"], [role="region"]';

@@ -168,10 +168,11 @@ export class UserPickerComponent implements OnInit {
     // Later pages only add to the end: rows must not move while somebody scrolls.
     return [...bestFirst(term, [...users.slice(0, PAGE_SIZE), ...groups]), ...users.slice(PAGE_SIZE)];
   });
+  /** Or may do so in a moment. */
+  readonly offersSomebody = computed(() => this.rows().length > 0 || this.listing.isBeginning());
   protected readonly hasToChoose = computed(
     () =>
-      this.rows().length > 0 ||
-      this.listing.isBeginning() ||
+      this.offersSomebody() ||
       !isNamedAmong(this.searchTerm(), [...this.chips(), ...(this.usersToExclude() ?? [])]),
   );
   protected readonly chips = computed((): ChipItem[] => [
