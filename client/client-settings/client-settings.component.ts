@@ -16,6 +16,7 @@ import { selectUserInfo, UserInfoAction, UserInfoActionType } from '@core/store/
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { HeadMarkComponent } from '@kit/layout/head-mark.component';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
+import { UnsavedWork } from '@kit/modal/unsaved-work';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { SettingsNavComponent, type SettingsNavEntry } from '@kit/settings/settings-nav.component';
 import { Store } from '@ngrx/store';
@@ -52,7 +53,9 @@ const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
       (onLeftSwipe)="changeSidebarVisibility(true)"
       (onRightSwipe)="changeSidebarVisibility(false)"
     >
-      <router-outlet />
+      @for (visit of [entranceVisit()]; track visit) {
+        <router-outlet />
+      }
     </div>
   `,
   styles: `
@@ -117,12 +120,15 @@ export class ClientSettingsComponent {
     }),
   );
   private readonly isAtEntrance = signal(false);
+  /** Each has a page of its own: what was discarded must not wait below the list. */
+  protected readonly entranceVisit = signal(0);
   /** The last one that was chosen in the list of pages. */
   private chosenPage?: string;
   private aboutBtnClickCount = 0;
   private lastAboutClick = 0;
 
   constructor() {
+    const work = inject(UnsavedWork);
     this.reloadAccount();
     // A narrow window starts at the list of pages, each time.
     this.panes.setShowClientSettingsbar(true);
@@ -130,7 +136,9 @@ export class ClientSettingsComponent {
     // The list and the entrance share an address, so that the browser knows no step between them.
     injectBackLayer(
       () => isNarrow() && !this.showClientSettingsbar() && this.isAtEntrance(),
-      () => {
+      async () => {
+        if (!(await work.mayLeave())) return;
+        this.entranceVisit.update((visit) => visit + 1);
         this.panes.setShowClientSettingsbar(true);
         this.panes.setShowNavigationbar(true);
       },

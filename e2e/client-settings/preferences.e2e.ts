@@ -89,6 +89,35 @@ test.describe('on a phone', () => {
     await expect(page.getByText('Volume (Output): 50 %')).toBeVisible();
   });
 
+  test('what a step back to the list discards is gone, and later changes are asked about', async ({
+    page,
+  }) => {
+    await signIn(page);
+    await press(page, 'Settings');
+    await page.getByRole('menuitem', { name: 'Settings', exact: true }).tap();
+    const entry = (name: string) => page.locator('app-settings-nav').getByRole('link', { name });
+    const email = page.getByLabel('Your email Address');
+    const question = page.getByRole('dialog', { name: 'Discard changes' });
+    await entry('Email').tap();
+    await email.fill('one@norrvik.example');
+    await page.goBack();
+    await press(question, 'Discard');
+    await entry('Email').tap();
+    await expect(email).toHaveValue(lene.email);
+
+    // A field that was left by the arrow keeps its text, and the next step back asks for it.
+    await email.fill('two@norrvik.example');
+    await press(page, 'Back');
+    await entry('Email').tap();
+    await expect(email).toHaveValue('two@norrvik.example');
+    await page.goBack();
+    await press(question, 'Cancel');
+    await press(page, 'Back');
+    await entry('Privacy').tap();
+    await press(question, 'Discard');
+    await expect(page).toHaveURL(/privacy$/);
+  });
+
   test('what the organisation forbids is off and locked, whatever was chosen before', async ({
     page,
     server: { state },
