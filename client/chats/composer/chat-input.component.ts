@@ -16,6 +16,7 @@ import {
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { TextFormat, joinContents, readDocument } from '@core/models/chats/editor-document';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { Message } from '@core/models/chats/message';
 import { BrowserSupportService } from '@core/services/browser-support.service';
@@ -41,7 +42,6 @@ import { ParserService } from '../message-view/text/parser.service';
 import { StickerMenuComponent } from '../stickers/sticker-menu.component';
 import { DraftsService } from './drafts.service';
 import { EarlyTypingService } from './early-typing.service';
-import { TextFormat, joinContents, readDocument } from './editor-document';
 import { ComposerEmojiPanelComponent } from './emoji/composer-emoji-panel.component';
 import { EditorEmojiPickerComponent } from './emoji/editor-emoji-picker.component';
 import { transformToMarkdown } from './markdown-text';

@@ -1,12 +1,12 @@
 import { Injectable } from '@angular/core';
 import { askToStay } from '@base/leave-page';
 import { type ChatReference, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
+import { joinContents } from '@core/models/chats/editor-document';
 import { Message } from '@core/models/chats/message';
 import { EncryptedLocalStorage, entryName } from '@core/storage/encrypted-local-storage';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { Subject } from 'rxjs';
-import { joinContents } from './editor-document';
 
 /** Contents of the editor by the id of their chat. */
 type MessageStore = Record<ChatTypeEnum.Channel | ChatTypeEnum.Conversation, Record<string, string>>;

@@ -1,9 +1,9 @@
 import { DOCUMENT, Injectable, inject, signal } from '@angular/core';
 import type { ChatReference } from '@core/models/chats/chat';
+import { joinContents } from '@core/models/chats/editor-document';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { focusWhatIsLeft, placesOf } from '@kit/overlay/focus-return';
 import { DraftsService } from './drafts.service';
-import { joinContents } from './editor-document';
 
 /** A stretch of text, or Enter. */
 export type TypedPart = string | { withShift: boolean };

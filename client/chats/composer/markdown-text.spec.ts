@@ -1,7 +1,7 @@
 import { escapeHtml } from '@base/text/escape-html';
+import { TextFormat } from '@core/models/chats/editor-document';
 import { MarkdownJobs } from '@workers/markdown-jobs';
 import { ParserMessageType } from '@workers/markdown-messages';
-import { TextFormat } from './editor-document';
 import { transformToMarkdown } from './markdown-text';
 
 type Run = [text: string, formats?: string];

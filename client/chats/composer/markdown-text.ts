@@ -1,4 +1,4 @@
-import { type EditorDocument, TextFormat } from './editor-document';
+import { type EditorDocument, TextFormat } from '@core/models/chats/editor-document';
 
 /** Formats by their markers, the outermost first. */
 const markers = [

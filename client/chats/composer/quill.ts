@@ -4,7 +4,7 @@ import Bold from 'quill/formats/bold';
 import Italic from 'quill/formats/italic';
 import Strike from 'quill/formats/strike';
 import Underline from 'quill/formats/underline';
-import { TextFormat } from './editor-document';
+import { TextFormat } from '@core/models/chats/editor-document';
 
 type Pasted = Parameters<Clipboard['convert']>;
 

@@ -13,9 +13,14 @@ import {
   viewChild,
 } from '@angular/core';
 import { sleep } from '@base/sleep';
+import {
+  type EditorDocument,
+  type TextFormat,
+  hasWords,
+  readDocument,
+} from '@core/models/chats/editor-document';
 import { awaitFocus } from '@kit/overlay/focus-return';
 import type { TypedPart } from './early-typing.service';
-import { type EditorDocument, type TextFormat, readDocument } from './editor-document';
 import type { Quill } from './quill';
 
 export enum TextDirection {
@@ -254,6 +259,3 @@ export class TextEditorComponent {
     if (this.hasFocus()) this.activeStyles.set(this.editor!.getFormat());
   }
 }
-
-const hasWords = ({ ops }: EditorDocument): boolean =>
-  ops.some(({ insert }) => typeof insert === 'string' && insert.trim() !== '');

@@ -1,6 +1,10 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { Router } from '@angular/router';
+import { hasWords, readDocument } from '@core/models/chats/editor-document';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { PersistedCollection } from '@core/storage/persisted-collection';
+import { persistedField } from '@core/storage/persisted-field';
+import { StorageKey } from '@core/storage/storage-keys';
 import { PendingUploadsService } from '@files/entries/pending-uploads';
 import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { TransferActivityService } from '@files/entries/transfer-activity';
@@ -10,6 +14,9 @@ import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { UnsentMessagesService } from '@messaging/sending/unsent-messages.service';
 import { TranslateService } from '@ngx-translate/core';
+
+/** By the type and the id of their chat. */
+type Drafts = Record<string, Record<string, string>>;
 
 /** Ends the session on this device, after asking. */
 @Component({
@@ -38,13 +45,16 @@ export class SignOutSettingsComponent {
   private readonly transfers = inject(TransferActivityService);
   private readonly shell = inject(ShellBridgeService).shellBridge;
   private readonly translate = inject(TranslateService);
+  @persistedField(StorageKey.MessageStore) private accessor drafts: Drafts | null = null;
+  private readonly broadcastDrafts = new PersistedCollection<string>(StorageKey.BroadcastDrafts);
 
   protected async logout(): Promise<void> {
     const say = (key: string, parameters?: object): string =>
       this.translate.instant(`dashboard.settings.signOut.modal.${key}`, parameters);
-    const [messages, files] = [this.unsent.count(), this.countWaitingFiles()];
+    const [messages, drafts, files] = [this.unsent.count(), this.countDrafts(), this.countWaitingFiles()];
     const lost = [
       ...(messages ? [say('unsent', { count: messages })] : []),
+      ...(drafts ? [say('drafts', { count: drafts })] : []),
       ...(files ? [say('files', { count: files })] : []),
       ...(this.transfers.hasUnfinishedUploads() ? [say('uploads')] : []),
     ];
@@ -59,6 +69,14 @@ export class SignOutSettingsComponent {
       cancel: 'dashboard.settings.signOut.modal.cancel',
     });
     if (isConfirmed) await this.router.navigateByUrl('/logout');
+  }
+
+  private countDrafts(): number {
+    const documents = Object.values(this.drafts ?? {}).flatMap((byChat) =>
+      Object.values(byChat).map(readDocument),
+    );
+    const broadcasts = this.broadcastDrafts.values().filter((text) => text.trim());
+    return documents.filter((document) => document && hasWords(document)).length + broadcasts.length;
   }
 
   /** A recording may be in its dialog already, have ended elsewhere, or still run. */

@@ -8,9 +8,9 @@ import {
   output,
   signal,
 } from '@angular/core';
+import { readDocument } from '@core/models/chats/editor-document';
 import type { LinkPreview } from '@core/models/chats/message';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { readDocument } from '../../composer/editor-document';
 import { LinkCardComponent } from './link-card.component';
 import { LinkPreviewService } from './link-preview.service';
 

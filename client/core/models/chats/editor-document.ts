@@ -19,6 +19,9 @@ export function readDocument(content: string): EditorDocument | null {
   }
 }
 
+export const hasWords = ({ ops }: EditorDocument): boolean =>
+  ops.some(({ insert }) => typeof insert === 'string' && insert.trim() !== '');
+
 /** Several contents as one, each beginning on a line of its own. */
 export function joinContents(contents: readonly string[]): string {
   const documents = contents.map(readDocument).filter((document) => document !== null);
