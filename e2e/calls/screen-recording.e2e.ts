@@ -103,6 +103,7 @@ test('the sign of a recording leads back to its broadcast list, and a logout nam
   await expect(entries(page)).toHaveCount(1);
   await expect(page.locator('app-broadcast-head')).toContainText('Second list');
 
+  await page.setViewportSize({ width: 1280, height: 720 });
   await record(page);
   await lists.getByText(first.name).click();
   await endInBrowser(page);
