@@ -11,6 +11,11 @@ const KEYS = {
   name: ({ first_name, last_name }: Keyed) => JSON.stringify([first_name.trim(), last_name.trim()]),
 };
 
+/** Two people may share a name, but neither an address nor an external ID. */
+const isSamePerson = (row: ListedUser, { user, membership }: Member) =>
+  (!!user.email && row.email.trim().toLowerCase() === user.email.toLowerCase()) ||
+  (!!membership.tag && row.tag?.trim() === membership.tag);
+
 /** Holds a list against the members who have a role, or against all of them. It changes nothing. */
 export function matchUsers(
   call: Call,
@@ -45,8 +50,7 @@ export function matchUsers(
     const found = namesakes.filter(isCompared);
     for (const member of found) listed.add(member);
     if (found.length === 1) update.push(describe(row.hash, found[0]));
-    // Two people may share a name, but an external ID that is in use under another role is that person's.
-    else if (found.length || (matchBy === 'tag' && namesakes.length)) conflict.push(row.hash);
+    else if (found.length || namesakes.some((member) => isSamePerson(row, member))) conflict.push(row.hash);
     else create.push(row.hash);
   }
 

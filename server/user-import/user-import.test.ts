@@ -157,9 +157,9 @@ it('compares a list with the users of one role', async () => {
     delete: ['Twin'],
   });
   assert.deepEqual(await compare('name'), {
-    create: ['Auditor', 'Benjamin'],
+    create: ['Benjamin'],
     update: [],
-    conflict: ['Twin'],
+    conflict: ['Twin', 'Auditor'],
     delete: ['Ben'],
   });
 });
