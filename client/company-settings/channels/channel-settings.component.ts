@@ -180,7 +180,7 @@ export class ChannelSettingsComponent implements ChannelTableHost {
           () => import('./edit-company-channel.component').then((m) => m.EditCompanyChannelComponent),
           { channel },
         );
-    if (hasChanged) this.table.initialize();
+    if (hasChanged) this.table.initialize(true);
   }
 
   private async delete(channels: Chat[]): Promise<void> {
@@ -212,7 +212,7 @@ export class ChannelSettingsComponent implements ChannelTableHost {
       confirm: `${texts}.ok`,
       failure: `${texts}.failed`,
       action: () => this.manage.setChannelsVisibility(this.companyId, ids, visible),
-      onUnanswered: () => this.table.initialize(),
+      onUnanswered: () => this.table.initialize(true),
     });
     if (isChanged) this.table.showVisibility(channels, visible);
   }

@@ -123,7 +123,7 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
 
   /** However a form was left, a part of it may have been saved. */
   private reload(): void {
-    if (!this.lifetime.destroyed) this.tableManager.initialize();
+    if (!this.lifetime.destroyed) this.tableManager.initialize(true);
   }
 
   private async askToDelete(groups: UserGroup[]): Promise<void> {

@@ -187,7 +187,7 @@ export class UserSettingsComponent {
   private followChanges(): void {
     const { changed$, removed$ } = this.actions;
     const load$ = changed$.pipe(startWith(undefined));
-    load$.pipe(takeUntilDestroyed()).subscribe(() => this.table.initialize());
+    load$.pipe(takeUntilDestroyed()).subscribe(() => this.table.initialize(true));
     load$
       .pipe(
         switchMap(() => this.companyApi.info(this.companyId)),

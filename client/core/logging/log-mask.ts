@@ -58,13 +58,15 @@ const secretNames: ReadonlySet<string> = new Set([
   ],
   // Who people are, what they write and look for, and where they are: whoever exports a log is told that none of it is in
   // there. Ids are enough to follow a fault.
-  ...['name', 'first_name', 'last_name', 'title', 'email', 'emails', 'search', 'searchtag'],
+  ...['name', 'first_name', 'last_name', 'title', 'image', 'base_64', 'search', 'searchtag'],
+  ...['filename', 'file_name', 'folder_name', 'street', 'disclaimer', 'read_username', 'target_username'],
   ...['text', 'description', 'links', 'messagePayload', 'location', 'locations', 'latitude', 'longitude'],
 ]);
 
 /** A copy in which every secret, at any depth, is replaced by whether it held a value. */
 export function maskSecrets(value: unknown, further: readonly string[] = []): unknown {
   if (Array.isArray(value)) return value.map((item) => maskSecrets(item, further));
+  if (typeof value === 'string') return maskAddresses(value);
   if (!isRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([name, member]) => [
@@ -95,13 +97,16 @@ export function maskForm(form: HttpParams, further: readonly string[] = []): str
  */
 export function maskText(text: string, further: readonly string[] = []): string {
   if (text.length > MAX_LOGGED) return `(${text.length} characters)`;
-  if (!/^\s*[[{]/.test(text)) return text;
+  if (!/^\s*[[{]/.test(text)) return maskAddresses(text);
   try {
     return JSON.stringify(maskSecrets(JSON.parse(text), further));
   } catch {
     return `(${text.length} characters, not readable as JSON)`;
   }
 }
+
+/** Also as a part of other ids. */
+const maskAddresses = (text: string): string => text.replace(/\S*@\S*/g, '(address)');
 
 const isGiven = (value: unknown): boolean =>
   value !== null && value !== undefined && value !== '' && value !== false;

@@ -62,14 +62,14 @@ it('does once what a second click would take back or repeat, and twice what is c
   }
 });
 
-it('takes a held Enter as one press, except in text fields', async () => {
+it('takes a held Enter as one press, except where it breaks lines', async () => {
   for (const [html, key, count] of [
     ['<button>Confirm</button>', 'Enter', 1],
     ['<a href="#next">Next</a>', 'Enter', 1],
     ['<div role="row" tabindex="0">File</div>', 'Enter', 1],
     ['<div role="row" tabindex="0">File</div>', 'ArrowDown', 3],
     ['<input type="checkbox" />', 'Enter', 1],
-    ['<input />', 'Enter', 3],
+    ['<input />', 'Enter', 1],
     ['<textarea></textarea>', 'Enter', 3],
     ['<div contenteditable="true"></div>', 'Enter', 3],
   ] as const) {

@@ -1,4 +1,5 @@
-const TEXT_FIELDS = 'input:not([type="checkbox"], [type="radio"]), textarea, [contenteditable="true"]';
+/** In them, Enter breaks lines, also while it is held. */
+const LONG_TEXTS = 'textarea, [contenteditable="true"]';
 
 const LAYERS = '.cdk-overlay-pane, .cdk-overlay-backdrop, [role="dialog"]';
 
@@ -34,8 +35,8 @@ const faceOf = (button: Element) =>
  * take back at once what it has switched, or do what it means only since then. What counts, such as a "+" or the arrow
  * to the next month, takes every click.
  *
- * Nor does Enter press again while it is held: the focus may be on something that nobody has read yet. Text fields have
- * rules of their own.
+ * Nor does Enter press again while it is held: the focus may be on something that nobody has read yet, and a form would
+ * be sent many times.
  */
 export function dropStraySecondClicks(page: EventTarget = window): void {
   let first: Element | null = null;
@@ -92,7 +93,7 @@ export function dropStraySecondClicks(page: EventTarget = window): void {
   const checkKey = (event: Event) => {
     const { key, repeat, target } = event as KeyboardEvent;
     hasTyped ||= !repeat;
-    if (!repeat || key !== 'Enter' || (target instanceof Element && target.closest(TEXT_FIELDS))) return;
+    if (!repeat || key !== 'Enter' || (target instanceof Element && target.closest(LONG_TEXTS))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };

@@ -13,7 +13,7 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
   abstract readonly model: TableModel;
 
   readonly LISTING_LIMIT: number = 75;
-  /** True once a first page has replaced the rows, false when they have changed in place. */
+  /** True once a first page of another list has replaced the rows, false when they have changed in place. */
   readonly updateNotifier = new Subject<boolean>();
   /** Whether select-all stays on when the list starts over. */
   protected readonly keepsSelectAll: boolean = false;
@@ -34,6 +34,7 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
   });
   readonly hasFailed = this.pages.hasFailed.asReadonly();
   private awaitsFirstPage = true;
+  private keepsPlace = false;
   private wasLastPageFull = false;
 
   /** The loaded items. After setting them, `refreshRows` or `_applyFilterAndSorting` shows the change. */
@@ -69,10 +70,15 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
     return item.id;
   }
 
-  /** Starts the list over, as a rule with nothing selected. Any page on its way is abandoned. */
-  initialize(): void {
+  /**
+   * Starts the list over, as a rule with nothing selected. Any page on its way is abandoned. With `keepsPlace` the former
+   * rows stay until the first page is there, so that whoever works through the list goes on where they are.
+   */
+  initialize(keepsPlace = false): void {
     untracked(() => {
-      this.model.data.set([]);
+      this.keepsPlace = keepsPlace;
+      if (keepsPlace) for (const row of this.model.data()) row.isSelected = false;
+      else this.model.data.set([]);
       this.model.lastSelectedItem = undefined;
       this.model.allItemsSelected &&= this.keepsSelectAll;
       this.awaitsFirstPage = true;
@@ -170,13 +176,15 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
 
   private onAnswer(page: Item[] | ApiError, added: Item[]): void {
     this.setIsLoading(false);
-    if (page instanceof ApiError)
-      return console.error('[ERROR] LazyTableLoader.loadNextBatch failed: ', page);
     const isFirst = this.awaitsFirstPage;
+    if (page instanceof ApiError) {
+      if (isFirst) this.model.data.set([]);
+      return console.error('[ERROR] LazyTableLoader.loadNextBatch failed: ', page);
+    }
     this.awaitsFirstPage = false;
     this.wasLastPageFull = added.length > 0 && page.length >= this.LISTING_LIMIT;
-    this.model.data.update((rows) => [...rows, ...this.rowsOf(added)]);
-    if (isFirst || this.model.allItemsSelected) this.updateNotifier.next(isFirst);
+    this.model.data.update((rows) => [...(isFirst ? [] : rows), ...this.rowsOf(added)]);
+    if (isFirst || this.model.allItemsSelected) this.updateNotifier.next(isFirst && !this.keepsPlace);
     if (this.lacksSelected) this.loadNextBatch();
   }
 

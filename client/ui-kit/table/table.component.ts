@@ -100,9 +100,9 @@ export class TableComponent {
       const at = source.findIndex(isActive);
       if (at < 0 || rows.some(isActive)) return value;
       // None of them is left when the list has started over.
-      const left = new Set(rows);
+      const left = new Set(rows.map(({ id }) => id));
       const neighbours = [...source.slice(at), ...source.slice(0, at).reverse()];
-      return neighbours.find((row) => left.has(row))?.id ?? value;
+      return neighbours.find(({ id }) => left.has(id))?.id ?? value;
     },
   });
   protected readonly columns = computed(() => {

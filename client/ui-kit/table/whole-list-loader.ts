@@ -32,7 +32,7 @@ export abstract class WholeListLoader<Item extends { id: RowId }> extends LazyTa
   /** Takes a list that came with the answer to a change. */
   show(items: readonly Item[]): void {
     this.held.set(items);
-    this.initialize();
+    this.initialize(true);
   }
 
   /** The text in which the search looks. */
