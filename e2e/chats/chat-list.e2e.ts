@@ -94,6 +94,19 @@ test('somebody finds colleagues, writes to one and to a group, and tidies their 
   await expect(title(page)).toHaveText('Mara, Ilse');
   await expect(row(page, 'it-help')).toContainText('unread');
   await expect(row(page, 'Ilse Okoro')).toHaveCount(0);
+
+  // The search of the server comes later than Enter.
+  await press(page, 'Conversations');
+  const search = page.getByRole('dialog').getByRole('searchbox');
+  await expect(search).toBeFocused();
+  await page.keyboard.type('nadia');
+  await page.keyboard.press('Enter');
+  await expect(title(page)).toContainText('Nadia');
+  await press(page, 'Conversations');
+  await expect(search).toBeFocused();
+  await page.keyboard.press('ArrowDown');
+  await expect(page.getByRole('dialog').getByRole('link').nth(1)).toBeFocused();
+  await expectAccessible(page);
 });
 
 test('a chat whose message is not out says so, also after a reload and in a second tab', async ({

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
 import { SearchService } from '@api/messages/search.service';
 import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
@@ -52,8 +53,12 @@ const TYPING_PAUSE_MS = 300;
     <app-search-input
       cdkFocusInitial
       [placeholder]="'dashboard.chats.chatList.browseConversationsModal.placeholder' | translate"
-      [focus]="true"
+      [(focus)]="isInField"
+      [isListLoading]="isLoading()"
       (searchTermChange)="searchChanged($event)"
+      (keydown.enter)="openFirst($event)"
+      (choosefirst)="openFirst($event)"
+      (keydown.arrowDown)="enterList($event, list)"
     />
     <div class="scroller" (appInfiniteScroll)="scrolled()">
       <div>
@@ -69,7 +74,7 @@ const TYPING_PAUSE_MS = 300;
             {{ 'dashboard.chats.chatList.browseConversationsModal.noneFound' | translate }}
           </p>
         }
-        <ul appRovingList #rows="rowWindow" [appRowWindow]="conversations()" [rowHeight]="rowHeight">
+        <ul #list appRovingList #rows="rowWindow" [appRowWindow]="conversations()" [rowHeight]="rowHeight">
           @for (chat of rows.drawn(); track chat.id) {
             <li>
               <app-chat-list-item
@@ -78,6 +83,7 @@ const TYPING_PAUSE_MS = 300;
                 [isMuted]="chat.isMuted"
                 [isFavorite]="chat.isFavorite"
                 [unreadMessages]="chat.unreadMessages"
+                [highlighted]="!!isInField() && chat === conversations()[0]"
                 [routerLink]="linkOf(chat).join('/')"
                 (click)="onChosen(chat, $event)"
               >
@@ -101,6 +107,7 @@ export class BrowseConversationsModalComponent {
   private readonly search = inject(SearchService);
   private readonly pager = inject(ConversationPager);
   private readonly earlyTyping = inject(EarlyTypingService);
+  private readonly router = inject(Router);
 
   protected readonly rowHeight = 48;
   protected readonly linkOf = chatLink;
@@ -109,6 +116,8 @@ export class BrowseConversationsModalComponent {
   protected readonly conversations = computed(() =>
     inChatOrder(this.previewItems().filter(({ deleted }) => !deleted)),
   );
+  /** Enter opens the first conversation then. */
+  protected readonly isInField = signal<boolean | null | undefined>(true);
   protected readonly searchTerm = signal('');
   protected readonly isLoading = signal(false);
   protected readonly hasFailed = signal(false);
@@ -136,6 +145,24 @@ export class BrowseConversationsModalComponent {
   protected onChosen(chat: Chat, click: Event): void {
     this.earlyTyping.start(chat, click);
     if (click.defaultPrevented) this.onClose.emit();
+  }
+
+  /** Also for an Enter that came before the list. One that is still held has opened this dialog. */
+  protected openFirst(event: Event): void {
+    const [chat] = this.conversations();
+    if (event.defaultPrevented || (event as KeyboardEvent).repeat || !chat) return;
+    event.preventDefault();
+    this.earlyTyping.collect();
+    this.earlyTyping.assign(chat);
+    void this.router.navigate(chatLink(chat));
+    this.onClose.emit();
+  }
+
+  /** The first conversation is highlighted already. */
+  protected enterList(event: Event, list: HTMLElement): void {
+    event.preventDefault();
+    const [first, second] = list.querySelectorAll('a');
+    (second ?? first)?.focus();
   }
 
   protected searchChanged(term: string): void {
