@@ -66,11 +66,15 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   );
 
   await open(page, 'Profile');
+  const suggestion = page.getByRole('button', { name: 'Do not disturb' });
+  await suggestion.click();
+  await says(page, 'Status updated');
+  await expect(suggestion).toHaveAttribute('aria-pressed', 'true');
   await fill(page, 'Status', 'On the east line');
   await open(page, 'Privacy');
   await press(page.getByRole('dialog'), 'Cancel');
   await press(page, 'Save');
-  await says(page, 'Status updated');
+  await expect(suggestion).toHaveAttribute('aria-pressed', 'false');
   const picture = stored().image;
   await page.locator('input[type=file]').setInputFiles('server/demo/files/previews/Desk plan.jpg');
   server.faults.next('/account/store_profile_image', { refuse: 'data_too_large' });
