@@ -250,9 +250,13 @@ test('a click in the chat keeps no key from the text that is begun, and whoever 
   await surface.click({ position: { x: 12, y: 12 } });
   await page.keyboard.press('Backspace');
   await expect(field(page)).toHaveText('Please bring the keys tomorrow');
+  for (const word of [' at', ' nine']) {
+    await press(page, 'Mark as favorite');
+    await page.keyboard.type(word);
+  }
   await page.getByRole('heading', { name: 'control-room' }).click();
   await page.keyboard.press('Enter');
-  await expect(bubbles(page, 'Please bring the keys tomorrow')).toBeVisible();
+  await expect(bubbles(page, 'Please bring the keys tomorrow at nine')).toBeVisible();
   await expect(field(page)).toHaveText('');
 
   await message.click();

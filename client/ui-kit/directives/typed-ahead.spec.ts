@@ -38,7 +38,7 @@ describe('with message fields', () => {
       <section>
         <article id="read" role="article" tabindex="-1"></article>
         <button id="call"></button><textarea id="message"></textarea>
-        <app-aside id="panel" tabindex="-1"><input role="searchbox"><button id="member"></button></app-aside>
+        <app-aside id="panel" tabindex="-1"><input role="searchbox" id="name"><button id="member"></button></app-aside>
         <app-aside><button id="back"></button></app-aside>
       </section>
       <section><button id="inThread"></button><textarea id="thread"></textarea></section>
@@ -69,28 +69,31 @@ describe('with message fields', () => {
     ['call', { key: 'ArrowDown' }, 'call'],
     ['search', { key: 'T' }, 'search'],
     ['option', { key: 'T' }, 'option'],
-    ['member', { key: 'T' }, 'member'],
+    ['member', { key: 'T' }, 'name'],
     ['back', { key: 'T' }, 'message'],
-    ['panel', { key: 'v', keyCode: 86, ctrlKey: true }, 'panel'],
+    ['panel', { key: 'v', keyCode: 86, ctrlKey: true }, 'name'],
   ])('typing at "%s" with %o goes to "%s"', (from, init, to) => {
     setUp();
     expect(typedFrom(from, init)).toBe(to);
   });
 
   it.each([
-    ['a click', 'Tomorrow', 'Shift', 'message'],
-    ['a click, with nothing written,', '', 'Shift', 'read'],
-    ['the arrow keys', 'Tomorrow', 'ArrowDown', 'read'],
-  ])('Backspace on a message after %s changes only what was begun', (_way, text, keyBefore, to) => {
+    ['read', 'a click', 'Tomorrow', 'Shift', 'message'],
+    ['read', 'a click, with nothing written,', '', 'Shift', 'read'],
+    ['read', 'the arrow keys', 'Tomorrow', 'ArrowDown', 'read'],
+    ['call', 'a click', 'Tomorrow', 'Shift', 'message'],
+    ['call', 'Tab', 'Tomorrow', 'Tab', 'call'],
+    ['member', 'a click', 'Tomorrow', 'Shift', 'member'],
+  ])('a space at "%s" after %s goes on only with what was begun', (from, _way, text, keyBefore, to) => {
     setUp();
     const field = find('message') as HTMLTextAreaElement;
     const taken: string[] = [];
     field.addEventListener('keydown', ({ key }) => taken.push(key));
     field.value = text;
-    typedFrom('read', { key: keyBefore });
-    press(find('read'), { key: 'Backspace' });
+    typedFrom(from, { key: keyBefore });
+    press(find(from), { key: ' ' });
     expect(document.activeElement!.id).toBe(to);
-    expect(taken).toEqual(to === 'message' ? ['Backspace'] : []);
+    expect(taken).toEqual(to === 'message' ? [' '] : []);
   });
 
   it('leaves a field that nobody sees, and any on a phone', () => {

@@ -5,9 +5,9 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 /** What was typed longer ago was hardly meant for the field that opens now. */
 const PATIENCE_MS = 5000;
 const takesText = 'input, textarea, [contenteditable="true"]';
+const usesLetters = `${takesText}, select, [role="menu"], [role="listbox"], [role="combobox"], [role="dialog"], [role="application"]`;
 /** A name typed into a panel that has a search is meant for it, and must never be sent. */
 const panels = ':is(app-aside, app-sidebar-panel):has([role="searchbox"])';
-const usesLetters = `${takesText}, select, [role="menu"], [role="listbox"], [role="combobox"], [role="dialog"], [role="application"], ${panels}`;
 /** Where a click leaves the focus that pressed nothing. */
 const usesNoKeys = 'body, main, [role="article"], [role="region"]';
 const V_KEY = 86;
@@ -24,16 +24,18 @@ const composers = new Set<Composer>();
 let awaited = 0;
 let letters = '';
 let begunAt = 0;
-/** Whoever goes through the messages by keyboard reads, and scrolls with a space. */
-let readsByKey = false;
+/** Whoever goes through the page by keyboard scrolls with a space, and presses buttons. */
+let steersByKey = false;
+let clicked: Node | null = null;
 
-addEventListener('pointerdown', () => {
+addEventListener('pointerdown', ({ target }) => {
+  clicked = target as Node;
   letters = '';
-  readsByKey = false;
+  steersByKey = false;
 });
 addEventListener('keydown', (event) => {
   const { key, keyCode, target, ctrlKey, altKey, metaKey, defaultPrevented } = event;
-  readsByKey ||= /^(Tab|F6|Arrow.*)$/.test(key);
+  steersByKey ||= /^(Tab|F6|Arrow.*)$/.test(key);
   if (!letters && !ctrlKey && !altKey && !metaKey && !defaultPrevented) editFromAfar(event);
   // Where nothing has the focus, Enter does nothing, and the name typed before it is still meant for the field.
   if (key === 'Shift' || (key === 'Enter' && target === document.body && !defaultPrevented)) return;
@@ -88,11 +90,17 @@ export function resumeWriting(): void {
   if (!document.activeElement?.matches(takesText)) nearestComposer()?.resume();
 }
 
-/** Also a space, Backspace and Enter go on with a text that is begun. */
+/**
+ * Also a space, Backspace and Enter go on with a text that is begun. A button that was clicked keeps the focus, but has done
+ * its work.
+ */
 function editFromAfar(event: KeyboardEvent): void {
-  const isMeant = () => !readsByKey && !!document.activeElement?.matches(usesNoKeys);
-  if (event.repeat || ![' ', 'Backspace', 'Enter'].includes(event.key) || !isMeant()) return;
-  const composer = findComposer();
+  if (event.repeat || ![' ', 'Backspace', 'Enter'].includes(event.key)) return;
+  const isMeant = () => {
+    const focused = document.activeElement;
+    return !steersByKey && !!(focused?.matches(usesNoKeys) || focused?.contains(clicked));
+  };
+  const composer = isMeant() ? findComposer() : undefined;
   const field = composer?.field() as HTMLTextAreaElement | undefined;
   if (!composer || !isMeant() || !(field!.value ?? field!.textContent)) return;
   composer.resume();
@@ -100,15 +108,17 @@ function editFromAfar(event: KeyboardEvent): void {
   if (!field!.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault();
 }
 
-/** The one that takes a key pressed now. */
-function findComposer(): Composer | undefined {
+/** The field that takes a key pressed now. */
+function findComposer(): Pick<Composer, 'field' | 'resume'> | undefined {
   const [first] = composers;
   const isTaken = () => !!document.activeElement?.closest(usesLetters);
   // The next page may bring a field, too.
   if (!first || awaited || first.router.currentNavigation() || isTaken()) return undefined;
   // What the last click has opened may take the letter as soon as it is drawn.
   first.app.tick();
-  return isTaken() ? undefined : nearestComposer();
+  if (isTaken()) return undefined;
+  const search = document.activeElement?.closest(panels)?.querySelector<HTMLElement>('[role="searchbox"]');
+  return search ? { field: () => search, resume: () => search.focus() } : nearestComposer();
 }
 
 /** The one in the same part of the page, if there are several. */
