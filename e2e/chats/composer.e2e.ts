@@ -251,10 +251,11 @@ test('a click in the chat keeps no key from the text that is begun, and whoever 
   await page.keyboard.press('Backspace');
   await expect(field(page)).toHaveText('Please bring the keys tomorrow');
   for (const word of [' at', ' nine']) {
-    await press(page, 'Mark as favorite');
+    // It opens a panel that takes the focus, and closes it again.
+    await press(page, 'Chat information');
     await page.keyboard.type(word);
   }
-  await page.getByRole('heading', { name: 'control-room' }).click();
+  await page.getByRole('heading', { name: 'control-room', level: 1 }).click();
   await page.keyboard.press('Enter');
   await expect(bubbles(page, 'Please bring the keys tomorrow at nine')).toBeVisible();
   await expect(field(page)).toHaveText('');

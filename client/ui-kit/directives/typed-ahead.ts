@@ -8,8 +8,6 @@ const takesText = 'input, textarea, [contenteditable="true"]';
 const usesLetters = `${takesText}, select, [role="menu"], [role="listbox"], [role="combobox"], [role="dialog"], [role="application"]`;
 /** A name typed into a panel that has a search is meant for it, and must never be sent. */
 const panels = ':is(app-aside, app-sidebar-panel):has([role="searchbox"])';
-/** Where a click leaves the focus that pressed nothing. */
-const usesNoKeys = 'body, main, [role="article"], [role="region"]';
 const V_KEY = 86;
 
 interface Composer {
@@ -24,19 +22,20 @@ const composers = new Set<Composer>();
 let awaited = 0;
 let letters = '';
 let begunAt = 0;
-/** Whoever goes through the page by keyboard scrolls with a space, and presses buttons. */
-let steersByKey = false;
-let clicked: Node | null = null;
+/** Nothing was typed since. Whoever goes through the page by keyboard scrolls with a space, and presses buttons. */
+let hasClicked = false;
 
-addEventListener('pointerdown', ({ target }) => {
-  clicked = target as Node;
+addEventListener('pointerdown', () => {
   letters = '';
-  steersByKey = false;
+  hasClicked = true;
 });
+addEventListener('input', () => (hasClicked = false));
 addEventListener('keydown', (event) => {
   const { key, keyCode, target, ctrlKey, altKey, metaKey, defaultPrevented } = event;
-  steersByKey ||= /^(Tab|F6|Arrow.*)$/.test(key);
-  if (!letters && !ctrlKey && !altKey && !metaKey && !defaultPrevented) editFromAfar(event);
+  if (!ctrlKey && !altKey && !metaKey && !/^(Escape|Shift|Control|Alt|AltGraph|Meta)$/.test(key)) {
+    if (hasClicked && !letters && !defaultPrevented) editFromAfar(event);
+    hasClicked = false;
+  }
   // Where nothing has the focus, Enter does nothing, and the name typed before it is still meant for the field.
   if (key === 'Shift' || (key === 'Enter' && target === document.body && !defaultPrevented)) return;
   // On a button, Space may press it once more.
@@ -91,18 +90,14 @@ export function resumeWriting(): void {
 }
 
 /**
- * Also a space, Backspace and Enter go on with a text that is begun. A button that was clicked keeps the focus, but has done
- * its work.
+ * Also a space, Backspace and Enter go on with a text that is begun. The button that was clicked, or what has got the focus
+ * by that, has done its work.
  */
 function editFromAfar(event: KeyboardEvent): void {
   if (event.repeat || ![' ', 'Backspace', 'Enter'].includes(event.key)) return;
-  const isMeant = () => {
-    const focused = document.activeElement;
-    return !steersByKey && !!(focused?.matches(usesNoKeys) || focused?.contains(clicked));
-  };
-  const composer = isMeant() ? findComposer() : undefined;
+  const composer = findComposer();
   const field = composer?.field() as HTMLTextAreaElement | undefined;
-  if (!composer || !isMeant() || !(field!.value ?? field!.textContent)) return;
+  if (!composer || !(field!.value ?? field!.textContent)) return;
   composer.resume();
   // The field has its own use for some of them, such as to send.
   if (!field!.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault();

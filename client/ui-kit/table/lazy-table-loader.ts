@@ -72,7 +72,7 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
 
   /**
    * Starts the list over, as a rule with nothing selected. Any page on its way is abandoned. With `keepsPlace` the former
-   * rows stay until the first page is there, so that whoever works through the list goes on where they are.
+   * rows stay until as many are there, so that whoever works through the list goes on where they are.
    */
   initialize(keepsPlace = false): void {
     untracked(() => {
@@ -181,9 +181,13 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
       if (isFirst) this.model.data.set([]);
       return console.error('[ERROR] LazyTableLoader.loadNextBatch failed: ', page);
     }
-    this.awaitsFirstPage = false;
     this.wasLastPageFull = added.length > 0 && page.length >= this.LISTING_LIMIT;
-    this.model.data.update((rows) => [...(isFirst ? [] : rows), ...this.rowsOf(added)]);
+    // Nobody keeps a place that is beyond the new rows.
+    if (isFirst && this.wasLastPageFull && this.items.length < untracked(this.model.data).length)
+      return this.pages.loadNext();
+    this.awaitsFirstPage = false;
+    const rows = this.rowsOf(isFirst ? this.items : added);
+    this.model.data.update((former) => (isFirst ? rows : [...former, ...rows]));
     if (isFirst || this.model.allItemsSelected) this.updateNotifier.next(isFirst && !this.keepsPlace);
     if (this.lacksSelected) this.loadNextBatch();
   }

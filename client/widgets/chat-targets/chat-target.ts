@@ -15,14 +15,14 @@ const rankOf = (target: ChatTarget): number =>
 const timeOf = (target: ChatTarget): number => (target instanceof Chat && target.lastAction?.getTime()) || 0;
 
 /** Channels, then conversations, each with the latest activity first; then people as they came. */
-export const inTargetOrder = (targets: readonly ChatTarget[]): ChatTarget[] =>
+export const inTargetOrder = <T extends ChatTarget>(targets: readonly T[]): T[] =>
   targets.toSorted((a, b) => rankOf(a) - rankOf(b) || timeOf(b) - timeOf(a));
 
 const isGroup = (target: ChatTarget): boolean =>
   target instanceof Chat && target.type === ChatTypeEnum.Conversation && target.members.length > 1;
 
 /** The best match first. A group bears the names of its members, and whoever types one of them means that person. */
-export const inSearchOrder = (term: string, targets: readonly ChatTarget[]): ChatTarget[] =>
+export const inSearchOrder = <T extends ChatTarget>(term: string, targets: readonly T[]): T[] =>
   bestFirst(
     term,
     inTargetOrder(targets).toSorted((a, b) => Number(isGroup(a)) - Number(isGroup(b))),

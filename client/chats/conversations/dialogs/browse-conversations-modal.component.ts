@@ -14,6 +14,7 @@ import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
+import { inSearchOrder } from '@widgets/chat-targets/chat-target';
 import { Subject, of, switchMap, timer } from 'rxjs';
 import { EarlyTypingService } from '../../composer/early-typing.service';
 import { ChatListItemComponent } from '../list/chat-list-item.component';
@@ -113,9 +114,10 @@ export class BrowseConversationsModalComponent {
   protected readonly linkOf = chatLink;
   private readonly conversationsInStore = inject(Store).selectSignal(selectConversations);
   private readonly previewItems = signal<readonly Chat[]>(this.conversationsInStore());
-  protected readonly conversations = computed(() =>
-    inChatOrder(this.previewItems().filter(({ deleted }) => !deleted)),
-  );
+  protected readonly conversations = computed(() => {
+    const listed = this.previewItems().filter(({ deleted }) => !deleted);
+    return this.searchTerm() ? inSearchOrder(this.searchTerm(), listed) : inChatOrder(listed);
+  });
   /** Enter opens the first conversation then. */
   protected readonly isInField = signal<boolean | null | undefined>(true);
   protected readonly searchTerm = signal('');
