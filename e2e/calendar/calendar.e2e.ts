@@ -139,11 +139,13 @@ test('in a new event, the first press on each control counts, and the search for
   await expect(form(page).getByRole('searchbox')).toBeFocused();
   await expect(form(page).getByRole('searchbox')).toBeInViewport({ ratio: 1 });
   await page.keyboard.type('ilse');
-  await page.keyboard.press('Escape');
+  await expect(page.getByRole('option')).toHaveText([/Ilse/]);
   await press(form(page), 'Create');
   await expectToast(page, '“ilse” has not been chosen');
   await expect(page.getByRole('option')).toHaveText([/Ilse/]);
   await page.keyboard.press('Enter');
+  await form(page).getByRole('searchbox').click();
+  await expect(page.getByRole('option').first()).toBeVisible();
   await submit(page, 'Create');
   await expect(entries(page, 'Outing')).toBeVisible();
 });

@@ -39,15 +39,23 @@ export class FieldPanel implements OnDestroy {
     this.resizes?.disconnect();
   }
 
-  /** Below the element and as wide, or above it when there is no room below. */
-  open(template: TemplateRef<unknown>, element: HTMLElement, panelClass: string[] = []): void {
+  /**
+   * Below the element and as wide, or above it when there is no room below. A click beside it closes it and still
+   * presses what it hits, unless there is a backdrop to take it.
+   */
+  open(
+    template: TemplateRef<unknown>,
+    element: HTMLElement,
+    panelClass: string[] = [],
+    backdropClass?: string,
+  ): void {
     if (this.overlay) return;
     this.overlay = createConnectedOverlay(this.injector, {
       origin: element,
       anchor: element,
       positions: dropDownPositions.filter(({ originX }) => originX === 'start'),
       panelClass: [...panelClass, ...(this.themes.isDark ? ['theme--dark'] : [])],
-      backdropClass: 'modal-transparent-backdrop',
+      backdropClass,
       scrolling: 'block',
     });
     this.opened.set(true);
@@ -64,7 +72,10 @@ export class FieldPanel implements OnDestroy {
       place.reapplyLastPosition();
     });
     this.resizes.observe(element);
-    this.closing = this.overlay.backdropClick().subscribe(() => this.close());
+    this.closing = this.overlay.outsidePointerEvents().subscribe(({ target }) => {
+      const field = (target as Element).closest('app-search-input');
+      if (!field || !element.contains(field)) this.close();
+    });
     // The keyboard of a phone comes after the panel and takes its room. The browser then scrolls to the field.
     this.closing.add(
       fromEvent(window, 'resize').subscribe(() => {
@@ -77,6 +88,12 @@ export class FieldPanel implements OnDestroy {
         if ((target as Node).contains(element)) this.follow(element);
       }),
     );
+    // Once the field is scrolled out of sight, the panel would cover something else.
+    const sight = new IntersectionObserver(([{ isIntersecting }]) => {
+      if (!isIntersecting) this.close();
+    });
+    sight.observe(element.querySelector('input')!);
+    this.closing.add(() => sight.disconnect());
     // Else the key would close the dialog that the field is in.
     this.closing.add(
       this.overlay.keydownEvents().subscribe((event) => {

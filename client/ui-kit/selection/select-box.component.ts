@@ -135,7 +135,8 @@ export class SelectBoxComponent extends FormControlBase<any> {
 
   protected open(): void {
     if (this.panel.isOpen()) return;
-    this.panel.open(this.list(), this.element);
+    // With a backdrop, so that a second click on the box closes its list.
+    this.panel.open(this.list(), this.element, [], 'modal-transparent-backdrop');
     const chosen = this.matches().findIndex(({ option }) => this.values().includes(option.value));
     this.active.set(Math.max(chosen, 0));
   }
