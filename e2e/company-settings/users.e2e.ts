@@ -187,6 +187,7 @@ test('groups, limits and removes people in bulk', async ({ page, server }) => {
   await row(page, 'Anneke').click();
   await page.locator('app-user-info').getByText('Contact groups').click();
   await page.locator('app-user-info').getByRole('button', { name: 'Edit contact groups' }).click();
+  await expect(dialog(page)).toContainText('Anneke');
   await expect(dialog(page).getByRole('option', { name: 'On call' })).toHaveAttribute('aria-checked', 'true');
   await dialog(page).getByRole('option', { name: 'Safety' }).click();
   await dialog(page).getByRole('option', { name: 'On call' }).click();

@@ -57,7 +57,12 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
     >
       <app-modal-head>{{ title() | translate }}</app-modal-head>
       <app-modal-content>
-        <app-avatar-wrapper [items]="selectedUsers()" />
+        <div class="people">
+          <app-avatar-wrapper [items]="selectedUsers()" />
+          @if (onlyUser(); as user) {
+            <b class="cut" dir="auto">{{ user.name }}</b>
+          }
+        </div>
         @if (whatToEdit() === 'userValidity') {
           <app-validity-field
             [users]="selectedUsers()"
@@ -132,7 +137,10 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
       gap: var(--space-3);
     }
 
-    app-avatar-wrapper {
+    .people {
+      display: flex;
+      align-items: center;
+      gap: var(--space-2);
       padding-block-end: var(--space-3);
       border-block-end: 1px solid var(--line);
     }
