@@ -238,6 +238,10 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
   ]);
   const panel = await openPanel(page, 'Pending invitations');
   await press(panel, 'Invite');
+  const search = page.getByRole('dialog').getByRole('searchbox');
+  await search.fill('petra');
+  await expect(page.getByText('Already a member or invited: Petra Szolnay')).toBeVisible();
+  await search.fill('');
   await page.getByRole('option', { name: 'Ilse Okoro' }).click();
   await page.keyboard.type('yusuf');
   // Whoever is in a hurry takes Yusuf for chosen.

@@ -3,13 +3,14 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { GroupsService } from '@api/users/groups.service';
 import { ManageService } from '@api/manage/manage.service';
 import { UsersService } from '@api/users/users.service';
+import { ChannelMembersFilter } from '@core/models/chats/chat';
 import { type SortingEnum } from '@core/models/sorting';
 import { UserPickerEndpoints } from '@core/models/people/user-search';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { type Observable, map } from 'rxjs';
+import { type Observable, forkJoin, map } from 'rxjs';
 
 export const PAGE_SIZE = 50;
 
@@ -57,6 +58,17 @@ export class PickerLists {
           })
           .pipe(map((answer) => (answer instanceof ApiError ? answer : answer.items)));
     }
+  }
+
+  /** Some of those whom a channel has already, or has invited: it offers them no more. */
+  inChannel(channelId: number, search: string): Observable<User[]> {
+    const { Members, MembershipPending } = ChannelMembersFilter;
+    const pages = [Members, MembershipPending].map((filter) =>
+      this.channels.members(channelId, { filter, search, limit: 5 }),
+    );
+    return forkJoin(pages).pipe(
+      map((answers) => answers.flatMap((page) => (page instanceof ApiError ? [] : page.items))),
+    );
   }
 
   groups(companyId: number): Observable<UserGroup[] | ApiError> {

@@ -45,7 +45,8 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ContactGroupNamePipe } from '@kit/text/contact-group-name.pipe';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type Observable, Subject, type Subscription } from 'rxjs';
+import { map, type Observable, Subject, type Subscription } from 'rxjs';
+import { loadedList } from '@kit/lists/loaded-list';
 import { PagedList } from '@kit/lists/paged-list';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { PickerGroups } from './picker-groups';
@@ -60,6 +61,7 @@ type Row = { id: number | string; name: string } & (
   { user: User; group?: undefined } | { user?: undefined; group: UserGroup }
 );
 const has = (list: readonly Identified[], { id }: Identified) => list.some((item) => item.id === id);
+const namesOf = (list: readonly { name: string }[]) => list.map(({ name }) => name).join(', ');
 const without = <T extends Identified>(list: readonly T[], { id }: Identified): T[] =>
   list.filter((item) => item.id !== id);
 
@@ -173,7 +175,11 @@ export class UserPickerComponent implements OnInit {
   protected readonly hasToChoose = computed(
     () =>
       this.offersSomebody() ||
-      !isNamedAmong(this.searchTerm(), [...this.chips(), ...(this.usersToExclude() ?? [])]),
+      !isNamedAmong(this.searchTerm(), [
+        ...this.chips(),
+        ...(this.usersToExclude() ?? []),
+        ...this.inChannel.items(),
+      ]),
   );
   protected readonly chips = computed((): ChipItem[] => [
     ...(this.showUsers() ? this.selectedUsers() : []),
@@ -191,13 +197,15 @@ export class UserPickerComponent implements OnInit {
     if (isLoading() || hasFailed() || this.listedUsers().length) return false;
     return this.selectionOverlay() || !this.listedGroups().length || this.needsInput();
   });
+  /** Whoever is looked for in vain may be there already. */
+  protected readonly inChannel = loadedList(() => {
+    const [channelId, term] = [this.chatId(), this.lastSearchTerm().trim()];
+    if (!channelId || !term || !this.isEmpty()) return null;
+    return this.lists.inChannel(channelId, term).pipe(map((users) => this.named(users)));
+  });
+  protected readonly namesInChannel = computed(() => namesOf(this.inChannel.items()));
   /** A saved filter may be long forgotten. */
-  protected readonly filterNames = computed(() =>
-    this.groups
-      .selectedFilterGroups()
-      .map(({ name }) => name)
-      .join(', '),
-  );
+  protected readonly filterNames = computed(() => namesOf(this.groups.selectedFilterGroups()));
   protected readonly isFull = computed(() => this.selectedUsers().length >= (this.userLimit() || Infinity));
 
   constructor() {
