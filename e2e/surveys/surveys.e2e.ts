@@ -103,7 +103,7 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await press(otherPage, 'Next');
   await otherPage.getByRole('radio', { name: '23:59' }).first().check();
   await press(otherPage, 'Finish Survey');
-  await expect(otherPage.getByRole('dialog')).toBeHidden();
+  await expectToast(otherPage, 'Your answers were saved');
   await expect(pending).toHaveText(`${count - 1} pending`);
 
   await expect(page.locator('app-survey-question-item', { hasText: 'Roof' })).toContainText('1 vote');
@@ -216,13 +216,13 @@ test('a full option and a failed call name their questions, and the other answer
   const { state } = server;
   const questions = questionsOf(state, pollsNamed(server, 'Life in the new control room')[0]);
   await openSurveys(page, demoAccounts[1]);
-  const praise = page.getByText('Your answers were saved');
+  const mark = row(page, 'Life in the new control room').getByRole('img', { name: 'already participated' });
   await act(page, 'How is your workload?', 'Participate');
   await press(page, 'Finish Survey');
   await expectToast(page, 'without your answer: 1.');
+  await expect(mark).toHaveCount(0);
   await act(page, 'Life in the new control room', 'Participate');
   await page.getByRole('radio', { name: '07:00' }).check();
-  await expect(praise).toHaveCount(0);
   // Whoever clicks twice skips no question.
   await page.getByRole('button', { name: 'Next' }).dblclick();
   for (const name of ['Desks', 'quiet corner', 'More lockers'])
@@ -248,7 +248,8 @@ test('a full option and a failed call name their questions, and the other answer
   await press(page, 'Back to the survey');
   await press(page, 'Finish Survey');
   await expect(page.getByRole('dialog')).toBeHidden();
-  await expect(praise).toBeAttached();
+  await expectToast(page, 'Your answers were saved');
+  await expect(mark).toBeVisible();
   const counts = questions
     .slice(0, 2)
     .map((question) => answersOf(state, question).map((answer) => voterIdsOf(state, answer).length));
@@ -263,7 +264,7 @@ test('a full option and a failed call name their questions, and the other answer
   await press(page, 'Next');
   await dialog(page).getByRole('radio').first().check();
   await press(page, 'Finish Survey');
-  await expect(page.getByRole('dialog')).toBeHidden();
+  await expectToast(page, 'Your answers were saved');
   expect(voterIdsOf(state, answersOf(state, questions[2])[0])).toHaveLength(6);
 
   await act(page, 'Winter on-call rota', 'Participate');

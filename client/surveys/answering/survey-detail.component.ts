@@ -1,4 +1,3 @@
-import { LiveAnnouncer } from '@angular/cdk/a11y';
 import {
   ChangeDetectionStrategy,
   Component,
@@ -21,7 +20,6 @@ import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
-import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { injectSurvey } from '../load-survey';
 import { injectNames } from '../people';
@@ -73,9 +71,7 @@ const isFull = ({ shortMessage, message }: ApiError) =>
 export class SurveyDetailComponent {
   readonly surveyId = input.required<number>();
   private readonly service = inject(SurveyService);
-  private readonly announcer = inject(LiveAnnouncer);
   private readonly messages = inject(GlobalDialogMessageService);
-  private readonly translate = inject(TranslateService);
   private readonly userId = inject(TolvarinService).userInfo?.id;
   private readonly destroyRef = inject(DestroyRef);
 
@@ -142,9 +138,10 @@ export class SurveyDetailComponent {
     if (refusals.status || (latest instanceof ApiError && latest.shortMessage)) this.loading.reload();
     if (refusals.full.length || refusals.failed.length) this.surveyAnswerError.set(refusals);
     else {
-      // On the screen, the dialog goes and the survey's card changes.
       if (this.entries().some(({ isTouched }) => isTouched))
-        void this.announcer.announce(this.translate.instant('dashboard.surveys.surveyDetail.answered'));
+        this.messages
+          .showToastWithHtml(DialogMessageKind.success, 'dashboard.surveys.surveyDetail.answered')
+          .subscribe();
       const open = this.entries().flatMap(({ choice }, index) => (choice.length ? [] : [index + 1]));
       if (open.length)
         this.messages

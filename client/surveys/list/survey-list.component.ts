@@ -24,6 +24,7 @@ import { TableCellDirective } from '@kit/table/table-cell.directive';
 import type { TableRow } from '@kit/table/table-model';
 import { TableComponent } from '@kit/table/table.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
+import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom, interval, map } from 'rxjs';
 import { SurveyPeopleComponent } from '../survey-people.component';
@@ -56,6 +57,7 @@ const statusesOf = (surveys: readonly SurveyDetails[]) => surveys.map(({ status 
     SurveyPeopleComponent,
     TableCellDirective,
     TableComponent,
+    TooltipDirective,
     TranslatePipe,
   ],
   templateUrl: './survey-list.component.html',
