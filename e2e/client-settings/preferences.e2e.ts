@@ -158,17 +158,19 @@ test.describe('on a phone', () => {
 
 test('a removed device is signed out; a refused removal and a failed load are shown', async ({
   page,
+  otherPage,
   server,
 }) => {
-  const other = await Client.signIn(server, lene.email, lene.password);
+  await signIn(otherPage);
+  const other = server.state.devices.all().at(-1)!;
   await signIn(page);
   server.faults.next('/account/list_active_devices', refusal);
   await go(page, 'client-settings/devices');
   await page.locator('app-load-failed').getByRole('button').click();
-  const card = page.getByRole('article').filter({ hasText: other.deviceId });
-  await expect(card).toContainText('Not active');
+  const card = page.getByRole('article').filter({ hasText: other.device_id });
+  await expect(card).toContainText('Active');
   await expect(page.getByRole('article').filter({ hasText: 'This device' })).not.toContainText(
-    other.deviceId,
+    other.device_id,
   );
   await expectAccessible(page);
 
@@ -178,7 +180,7 @@ test('a removed device is signed out; a refused removal and a failed load are sh
   await expect(page.getByRole('dialog')).toContainText('The device can not be deleted.');
   await button(page, 'Delete').click();
   await expect(card).toHaveCount(0);
-  expect((await other.call('/account/settings')).status.value).not.toBe('OK');
+  await expect(otherPage.getByText('Your session has ended.')).toBeVisible();
 });
 
 test('a code from "Invite users" is listed and can be deleted', async ({ page, server }) => {

@@ -148,6 +148,8 @@ path('/account/delete', {}, (call) => {
   if (companies.some(({ manager_id }) => manager_id === user.id)) {
     refuse('no_permission', 'The manager of an organisation cannot delete their account');
   }
+  // This device signs out by itself, and needs no notice that its session has ended.
+  call.push.forget(call.device.device_id);
   endAllSessions(call, user);
   for (const membership of state.membershipsByUser.get(user.id)) leaveCompany(call, membership);
   // The public keys stay: others check with them what they signed.

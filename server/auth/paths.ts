@@ -82,6 +82,8 @@ path('/auth/logout', {}, ({ state, push, user, device }) => {
     .get(user.id)
     .filter(({ last_login }) => last_login <= (user.totp_changed ?? 0));
   const ended = outdated.some(({ id }) => id === device.id) ? outdated : [device];
+  // This device signs out by itself, and needs no notice that its session has ended.
+  push.forget(device.device_id);
   for (const one of ended) endSession(state, push, one);
   return { success: true };
 });

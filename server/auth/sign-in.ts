@@ -178,8 +178,15 @@ function endSurplusSessions(
   for (const device of others.slice(Math.min(...limits) - 1)) endSession(state, push, device);
 }
 
-/** Ends a device's session; a client that still runs there learns it with its next call. */
+/** Ends a device's session. */
 export function endSession(state: State, push: Push, device: Readonly<DeviceRecord>): void {
+  // A client that still runs there asks for its organisations then, and learns from the answer that it is signed out.
+  push.notifyDevice(device.device_id, 'object_change', {
+    event: 'changed',
+    type: 'company_membership',
+    object: {},
+    time: unixNow(),
+  });
   push.forget(device.device_id);
   removeMxDevices({ state, push }, device.user_id, device.device_id);
   if (state.keyLocks.get(device.user_id)?.device_id === device.device_id)
