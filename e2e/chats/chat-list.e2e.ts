@@ -104,6 +104,11 @@ test('somebody finds colleagues, writes to one and to a group, and tidies their 
   await expect(title(page)).toContainText('Nadia');
   await press(page, 'Conversations');
   await expect(search).toBeFocused();
+  await page.keyboard.type('Mara, Ilse');
+  await page.keyboard.press('Enter');
+  await expect(title(page)).toHaveText('Mara, Ilse');
+  await press(page, 'Conversations');
+  await expect(search).toBeFocused();
   await page.keyboard.press('ArrowDown');
   await expect(page.getByRole('dialog').getByRole('link').nth(1)).toBeFocused();
   await expectAccessible(page);

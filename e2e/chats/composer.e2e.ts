@@ -255,9 +255,15 @@ test('a click in the chat keeps no key from the text that is begun, and whoever 
     await press(page, 'Chat information');
     await page.keyboard.type(word);
   }
+  await choose(message, 'Message-Info');
+  await field(page).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' or');
+  await press(page, 'Back');
+  await page.keyboard.type(' ten');
   await page.getByRole('heading', { name: 'control-room', level: 1 }).click();
   await page.keyboard.press('Enter');
-  await expect(bubbles(page, 'Please bring the keys tomorrow at nine')).toBeVisible();
+  await expect(bubbles(page, 'Please bring the keys tomorrow at nine or ten')).toBeVisible();
   await expect(field(page)).toHaveText('');
 
   await message.click();

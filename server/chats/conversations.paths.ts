@@ -88,14 +88,14 @@ path('/message/conversation', { conversation_id: integer }, (call, { conversatio
 
 path('/search/conversations', { searchtag: text }, (call, { searchtag }) => ({
   conversations: conversationsOf(call)
-    .filter(({ member }) =>
-      memberIdsOf(call.state, member.chat)
+    .filter(({ member }) => {
+      const names = memberIdsOf(call.state, member.chat)
         .filter((id) => id !== call.user.id)
-        .some((id) => {
-          const other = call.state.users.get(id);
-          return matchesSearch(`${other?.first_name ?? ''} ${other?.last_name ?? ''}`, searchtag);
-        }),
-    )
+        .map((id) => call.state.users.get(id))
+        .map((other) => (other ? `${other.first_name} ${other.last_name}` : ''));
+      // A group is called by its members' names, with commas between them.
+      return names.length > 0 && matchesSearch(names.join(' '), searchtag.replaceAll(',', ' '));
+    })
     .map(({ chat }) => conversationView(call, chat)),
 }));
 

@@ -4,7 +4,8 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 
 /** What was typed longer ago was hardly meant for the field that opens now. */
 const PATIENCE_MS = 5000;
-const takesText = 'input, textarea, [contenteditable="true"]';
+const takesText =
+  'input:not([type="checkbox"], [type="radio"], [type="range"]), textarea, [contenteditable="true"]';
 const usesLetters = `${takesText}, select, [role="menu"], [role="listbox"], [role="combobox"], [role="dialog"], [role="application"]`;
 /** A name typed into a panel that has a search is meant for it, and must never be sent. */
 const panels = ':is(app-aside, app-sidebar-panel):has([role="searchbox"])';
@@ -100,7 +101,10 @@ function editFromAfar(event: KeyboardEvent): void {
   if (!composer || !(field!.value ?? field!.textContent)) return;
   composer.resume();
   // The field has its own use for some of them, such as to send.
-  if (!field!.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault();
+  const isUsed = !field!.dispatchEvent(new KeyboardEvent('keydown', event));
+  // A button that has got the key, but not its release, would look pressed from then on.
+  if (isUsed || event.key === ' ') event.preventDefault();
+  if (!isUsed && event.key === ' ') document.execCommand('insertText', false, ' ');
 }
 
 /** The field that takes a key pressed now. */

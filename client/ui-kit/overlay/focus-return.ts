@@ -10,11 +10,14 @@ let hidden: readonly HTMLElement[] = [];
 /** Where the cursor was in editors: a browser puts it at the beginning when they get the focus back. */
 const cursors = new WeakMap<Element, Range>();
 
-function keepCursor(element: Element | null): void {
+function keepCursor(element: EventTarget | null): void {
   const selection = getSelection();
-  if (element instanceof HTMLElement && element.isContentEditable && selection?.rangeCount)
-    cursors.set(element, selection.getRangeAt(0).cloneRange());
+  if (element instanceof HTMLElement && element.isContentEditable && element.contains(selection!.anchorNode))
+    cursors.set(element, selection!.getRangeAt(0).cloneRange());
 }
+
+// Whoever goes on writing while a panel is open has another cursor when it closes.
+addEventListener('focusout', ({ target }) => keepCursor(target));
 
 /** Longer than this, nobody waits for a dialog without a click. */
 const PATIENCE_MS = 5000;

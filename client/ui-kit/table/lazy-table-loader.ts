@@ -186,8 +186,10 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
     if (isFirst && this.wasLastPageFull && this.items.length < untracked(this.model.data).length)
       return this.pages.loadNext();
     this.awaitsFirstPage = false;
-    const rows = this.rowsOf(isFirst ? this.items : added);
-    this.model.data.update((former) => (isFirst ? rows : [...former, ...rows]));
+    const former = untracked(this.model.data);
+    // Whoever works on meanwhile may have ticked some already.
+    const ticked = new Set(former.filter(({ isSelected }) => isSelected).map(({ id }) => id));
+    this.model.data.set(isFirst ? this.rowsOf(this.items, ticked) : [...former, ...this.rowsOf(added)]);
     if (isFirst || this.model.allItemsSelected) this.updateNotifier.next(isFirst && !this.keepsPlace);
     if (this.lacksSelected) this.loadNextBatch();
   }
