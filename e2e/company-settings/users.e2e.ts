@@ -196,6 +196,12 @@ test('groups, limits and removes people in bulk', async ({ page, server }) => {
   const safety = server.state.groups.find(({ name }) => name === 'Safety')!.id;
   expect(places().map(({ group_ids }) => group_ids)).toEqual([[onCall], [safety]]);
 
+  await choose(page, 'Anneke', 'Edit roles');
+  await dialog(page).getByRole('option', { name: 'Member' }).click();
+  await expect(dialog(page)).toContainText('A role has to be chosen.');
+  await expect(dialog(page).getByRole('button', { name: 'Save' })).toBeDisabled();
+  await confirm(page, 'Close dialog');
+
   await bulk('Edit validity');
   await dialog(page).locator('app-toggle button').press('Space');
   const end = page.getByRole('combobox', { name: 'End date' });

@@ -17,7 +17,7 @@ import { throwMissingCode } from '@core/dialogs/missing-code';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { isNarrow } from '@core/services/current-window-width';
-import { awaitField, typeAhead } from '@kit/directives/typed-ahead';
+import { typeAhead } from '@kit/directives/typed-ahead';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
 import { AsideComponent } from '@kit/panels/aside.component';
@@ -96,7 +96,7 @@ export class ChatMessagesSidebarComponent {
   });
   protected readonly component = resource({
     params: this.panel,
-    loader: ({ params }) => awaitField(params.load()).catch(throwMissingCode),
+    loader: ({ params }) => params.load().catch(throwMissingCode),
   });
   protected readonly inputs = computed(() => ({ ...this.panel()?.inputs, chat: this.chat() }));
 

@@ -37,7 +37,7 @@ describe('with message fields', () => {
     page.innerHTML = `
       <section>
         <article id="read" role="article" tabindex="-1"></article>
-        <button id="call"></button><textarea id="message"></textarea>
+        <button id="call"></button><input type="range" id="waveform"><textarea id="message"></textarea>
         <app-aside id="panel" tabindex="-1"><input role="searchbox" id="name"><button id="member"></button></app-aside>
         <app-aside><button id="back"></button></app-aside>
       </section>
@@ -62,6 +62,7 @@ describe('with message fields', () => {
 
   it.each([
     ['call', { key: 'T' }, 'message'],
+    ['waveform', { key: 'T' }, 'message'],
     ['inThread', { key: 'é' }, 'thread'],
     ['call', { key: 'v', keyCode: 86, ctrlKey: true }, 'message'],
     ['call', { key: 'c', keyCode: 67, ctrlKey: true }, 'call'],

@@ -158,6 +158,21 @@ describe('table paging', () => {
     ]);
   });
 
+  it('keeps the place and later ticks while a changed list loads anew', async () => {
+    const table = await show(range(0, 75));
+    await table.scrollToRow(60);
+    await table.answer(range(75, 75));
+    table.row(60).querySelector('input')!.click();
+    table.loader.initialize(true);
+    expect(table.selection).toEqual([]);
+    table.row(61).querySelector('input')!.click();
+    await table.answer(range(0, 75));
+    expect(table.loader.model.data()).toHaveLength(150);
+    await table.answer(range(75, 74));
+    expect(table.loader.model.data()).toHaveLength(149);
+    expect(table.selection).toEqual([61]);
+  });
+
   it('keeps "select all" over a new search where the list says so', async () => {
     const table = await show(range(0, 3));
     Object.assign(table.loader, { keepsSelectAll: true });

@@ -89,6 +89,9 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
             />
           } @else {
             <app-user-role-picker class="picker" [companyId]="companyId" [(selectedRoles)]="selectedRoles" />
+            @if (lacksRole()) {
+              <p>{{ 'dashboard.companySettings.user.newUserModal.roleNeeded' | translate }}</p>
+            }
           }
           @if (!onlyUser()) {
             <div>
@@ -183,6 +186,9 @@ export class EditMultipleUserComponent {
     this.groups.items().map((group) => Object.assign(new UserGroup(), group)),
   );
   protected readonly selectedRoles = linkedSignal(() => [...(this.onlyUser()?.roles ?? [])]);
+  protected readonly lacksRole = computed(
+    () => !!this.onlyUser() && this.whatToEdit() === 'userRoles' && !this.selectedRoles().length,
+  );
   protected readonly shouldReplace = signal(false);
   protected readonly expiry = linkedSignal(
     () => this.selectedUsers().find((user) => user.membershipExpiry)?.membershipExpiry ?? null,
@@ -199,7 +205,7 @@ export class EditMultipleUserComponent {
   protected readonly maySave = computed(() =>
     this.whatToEdit() === 'userValidity'
       ? (this.hasChosenEnd() || !this.endsDiffer()) && !this.validity()?.isWrong()
-      : (!!this.onlyUser() && !this.groups.isLoading() && !this.groups.hasFailed()) ||
+      : (!!this.onlyUser() && !this.lacksRole() && !this.groups.isLoading() && !this.groups.hasFailed()) ||
         this.shouldReplace() ||
         this.selectedGroups().length + this.selectedRoles().length > 0,
   );
