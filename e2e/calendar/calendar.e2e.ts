@@ -148,6 +148,14 @@ test('in a new event, the first press on each control counts, and the search for
   await expect(page.getByRole('option').first()).toBeVisible();
   await submit(page, 'Create');
   await expect(entries(page, 'Outing')).toBeVisible();
+
+  // The form scrolls to the field while the button is down.
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await startEvent(page, 'Fair');
+  await select(page, 'Event type', 'Channel');
+  const channels = await form(page).getByRole('searchbox').boundingBox();
+  await page.mouse.click(channels!.x + 60, channels!.y + channels!.height / 2, { delay: 100 });
+  await expect(page.getByRole('option').first()).toBeVisible();
 });
 
 test('a channel event can be filtered, and its line in the chat leads to its day', async ({
@@ -183,6 +191,9 @@ test('a channel event can be filtered, and its line in the chat leads to its day
   await start.fill('5/12/2021, 13:00');
   await start.press('Tab');
   await expect(page.getByRole('combobox', { name: /^To/ })).toHaveValue('05/12/2021, 14:00');
+  await start.fill('5/10/2021, 15:00');
+  await start.press('Tab');
+  await expect(page.getByRole('combobox', { name: /^To/ })).toHaveValue('05/10/2021, 16:00');
   await start.fill('5/13/2021, 15:00');
   const asked = new Promise<() => Promise<void>>((resolve) => {
     void page.route('**/events/list', (route) => resolve(() => route.continue()), { times: 1 });

@@ -181,6 +181,8 @@ test('a removed device is signed out; a refused removal and a failed load are sh
   await button(page, 'Delete').click();
   await expect(card).toHaveCount(0);
   await expect(otherPage.getByText('Your session has ended.')).toBeVisible();
+  await page.getByRole('article').filter({ hasText: 'This device' }).getByRole('button').click();
+  await expect(button(page, 'Log out')).toBeVisible();
 });
 
 test('a code from "Invite users" is listed and can be deleted', async ({ page, server }) => {

@@ -15,7 +15,7 @@ import { participantIdsOf } from '../surveys/tables';
 import { pollView } from '../surveys/views';
 
 /** These wait for an answer and are counted; the others only tell something. */
-const OPEN_TYPES = new Set(['invite', 'event_invite', 'key_request', 'membership_request']);
+const OPEN_TYPES = new Set(['invite', 'event_invite', 'key_request', 'membership_request', 'poll_invited']);
 
 path('/notifications/get', { limit: integer, offset: integer }, (call, { limit, offset }) => {
   const shown = page(listed(call), offset, limit);
@@ -44,9 +44,10 @@ path('/notifications/delete', { notification_id: integer }, ({ state, user }, { 
   return { success: true };
 });
 
-/** Nobody can answer an invitation to the event of a channel, so it waits only until it is seen. */
+/** Nobody has to answer a survey, or can answer an invitation to a channel's event: these wait only until they are seen. */
 const isSettled = ({ state }: Call, { type, subject_id, seen }: Readonly<NotificationRecord>) =>
-  type === 'event_invite' && seen !== null && state.events.get(subject_id)?.type === 'channel';
+  seen !== null &&
+  (type === 'poll_invited' || (type === 'event_invite' && state.events.get(subject_id)?.type === 'channel'));
 
 /** Newest first, without those whose matter is settled or gone. */
 const listed = (call: Call, isWanted: (item: Readonly<NotificationRecord>) => boolean = () => true) =>

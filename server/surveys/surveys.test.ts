@@ -97,13 +97,16 @@ it('refuses votes and changes that no honest client sends', async () => {
   );
 });
 
-it('no longer lists an invitation that was answered', async () => {
+it('counts an invitation until it is seen, and lists it until it is answered', async () => {
   const { question_id, answers } = sample('Winter');
   const invitations = async () =>
     (await mara.call('/notifications/get', { limit: 99, offset: 0 })).payload.notifications.filter(
       ({ type }: { type: string }) => type === 'poll_invited',
     ).length;
+  const count = async () => (await mara.call('/notifications/count')).payload.count;
+  const unseen = await count();
   const before = await invitations();
+  assert.equal(await count(), unseen - before);
   await mara.call('/poll/store_user_answers', { question_id, answer_ids: `[${answers[0].id}]` });
   assert.equal(await invitations(), before - 1);
 });

@@ -199,15 +199,20 @@ export class EventFormComponent {
     });
   }
 
-  /** A start that reaches the end carries the end along; an end before the start is refused. */
+  /**
+   * A start that reaches the end carries the end along, and so does one that moves to another day, unless the event lasts
+   * for days. An end before the start is refused.
+   */
   protected validateDates(field: 'startDateTime' | 'endDateTime', date: Date | null): void {
     if (!date) return;
     const entered: EventFormValue = { ...this.value(), [field]: date };
     const { allDay, startDateTime, endDateTime } = entered;
     const start = allDay ? startOfDay(startDateTime) : startDateTime;
     let end = allDay ? lastMinuteOfDay(endDateTime) : endDateTime;
-    const isReached = end.getTime() === start.getTime() && end > this.value().startDateTime;
-    if (end < start || isReached) {
+    const former = this.value().startDateTime;
+    const isReached = end.getTime() === start.getTime() && end > former;
+    const changesDay = this.dateDiff() < 24 * DEFAULT_LENGTH && !dayjs(start).isSame(former, 'day');
+    if (end < start || isReached || changesDay) {
       end = endAfter(start, this.dateDiff(), allDay);
       this.dateModal.set(field === 'endDateTime');
     }

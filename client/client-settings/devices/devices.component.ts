@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { Router } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import { Device } from '@core/models/people/device';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -53,6 +54,7 @@ import dayjs from 'dayjs';
 export class DevicesComponent {
   private readonly account = inject(AccountService);
   private readonly dialogs = injectDialogs();
+  private readonly router = inject(Router);
   protected readonly session = inject(TolvarinService);
 
   protected readonly devices = loadedList(() => this.account.getDevices());
@@ -69,6 +71,9 @@ export class DevicesComponent {
   }
 
   protected async openConfirmationModal(device: Device): Promise<void> {
+    // There, the question names the drafts and messages that would go.
+    if (device.deviceId === this.session.deviceId)
+      return void this.router.navigateByUrl('/client-settings/sign-out');
     const isRemoved = await this.dialogs.confirm({
       title: 'dashboard.settings.devices.device.delete',
       message: 'dashboard.settings.devices.device.delete.confirmation',

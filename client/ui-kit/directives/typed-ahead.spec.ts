@@ -56,6 +56,7 @@ describe('with message fields', () => {
   const typedFrom = (name: string, init: KeyboardEventInit) => {
     find(name).dispatchEvent(new Event('pointerdown', { bubbles: true }));
     find(name).focus();
+    if (name === 'waveform') find(name).dispatchEvent(new Event('input', { bubbles: true }));
     press(find(name), init);
     return document.activeElement!.id;
   };
@@ -83,6 +84,7 @@ describe('with message fields', () => {
     ['read', 'a click, with nothing written,', '', 'Shift', 'read'],
     ['read', 'the arrow keys', 'Tomorrow', 'ArrowDown', 'read'],
     ['call', 'a click', 'Tomorrow', 'Shift', 'message'],
+    ['waveform', 'a click', 'Tomorrow', 'Shift', 'message'],
     ['call', 'Tab', 'Tomorrow', 'Tab', 'call'],
     ['member', 'a click', 'Tomorrow', 'Shift', 'member'],
   ])('a space at "%s" after %s goes on only with what was begun', (from, _way, text, keyBefore, to) => {

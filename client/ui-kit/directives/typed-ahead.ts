@@ -30,7 +30,8 @@ addEventListener('pointerdown', () => {
   letters = '';
   hasClicked = true;
 });
-addEventListener('input', () => (hasClicked = false));
+// A slider reports a click, too.
+addEventListener('input', ({ target }) => (hasClicked &&= !(target as Element).matches(takesText)));
 addEventListener('keydown', (event) => {
   const { key, keyCode, target, ctrlKey, altKey, metaKey, defaultPrevented } = event;
   if (!ctrlKey && !altKey && !metaKey && !/^(Escape|Shift|Control|Alt|AltGraph|Meta)$/.test(key)) {

@@ -72,10 +72,21 @@ export class FieldPanel implements OnDestroy {
       place.reapplyLastPosition();
     });
     this.resizes.observe(element);
-    this.closing = this.overlay.outsidePointerEvents().subscribe(({ target }) => {
+    // The press that opened the panel may end beside the field, as the browser scrolls to it.
+    let isBeside = false;
+    this.closing = fromEvent(document, 'pointerdown', { capture: true }).subscribe(({ target }) => {
       const field = (target as Element).closest('app-search-input');
-      if (!field || !element.contains(field)) this.close();
+      isBeside = !field || !element.contains(field);
     });
+    this.closing.add(this.overlay.outsidePointerEvents().subscribe(() => isBeside && this.close()));
+    // It opens with what is loaded, and may outgrow its side of the field.
+    const panel = this.overlay.overlayElement;
+    const growth = new ResizeObserver(() => {
+      const { top, bottom } = panel.getBoundingClientRect();
+      if (top < 0 || bottom > window.innerHeight) this.updatePosition();
+    });
+    growth.observe(panel);
+    this.closing.add(() => growth.disconnect());
     // The keyboard of a phone comes after the panel and takes its room. The browser then scrolls to the field.
     this.closing.add(
       fromEvent(window, 'resize').subscribe(() => {

@@ -186,10 +186,13 @@ export class EditMultipleUserComponent {
     this.groups.items().map((group) => Object.assign(new UserGroup(), group)),
   );
   protected readonly selectedRoles = linkedSignal(() => [...(this.onlyUser()?.roles ?? [])]);
-  protected readonly lacksRole = computed(
-    () => !!this.onlyUser() && this.whatToEdit() === 'userRoles' && !this.selectedRoles().length,
-  );
   protected readonly shouldReplace = signal(false);
+  protected readonly lacksRole = computed(
+    () =>
+      this.whatToEdit() === 'userRoles' &&
+      !this.selectedRoles().length &&
+      (!!this.onlyUser() || this.shouldReplace()),
+  );
   protected readonly expiry = linkedSignal(
     () => this.selectedUsers().find((user) => user.membershipExpiry)?.membershipExpiry ?? null,
   );
@@ -205,9 +208,10 @@ export class EditMultipleUserComponent {
   protected readonly maySave = computed(() =>
     this.whatToEdit() === 'userValidity'
       ? (this.hasChosenEnd() || !this.endsDiffer()) && !this.validity()?.isWrong()
-      : (!!this.onlyUser() && !this.lacksRole() && !this.groups.isLoading() && !this.groups.hasFailed()) ||
-        this.shouldReplace() ||
-        this.selectedGroups().length + this.selectedRoles().length > 0,
+      : !this.lacksRole() &&
+        ((!!this.onlyUser() && !this.groups.isLoading() && !this.groups.hasFailed()) ||
+          this.shouldReplace() ||
+          this.selectedGroups().length + this.selectedRoles().length > 0),
   );
   protected readonly title = computed(
     () =>
