@@ -56,6 +56,8 @@ describe('ChatInputComponent', () => {
         provideTranslateService(),
       ],
     });
+    // What a former test has written would else be stored during this one.
+    dispatchEvent(new Event('beforeunload'));
     const drafts = TestBed.inject(DraftsService);
     drafts.messageStore = null;
     const fixture = TestBed.createComponent(ChatInputComponent);

@@ -189,17 +189,19 @@ describe('an answer', () => {
   it('is logged without secrets and people at any depth, on either way', async () => {
     const fields = { password: 'pw-1', settings: json({ ldap: { read_password: 'pw-2' } }), image: 'pixels' };
     const payload = {
-      list: [{ id: 4711, token: 'tok-3', first_name: 'Ada', email: 'ada@norrvik.example' }],
+      list: [{ id: 4711, token: 'tok-3', first_name: 'Nils', email: 'nils@norrvik.example' }],
       recoveryCodes: ['rec-4'],
       client_key: 'key-5',
     };
     await answered(service.ask(fields, { log: ['image'] }), await sign(ok(payload)));
     const logged = await vi.waitFor(() => {
       const entries = logger.ephemeral.mock.calls.map((entry) => decodeURIComponent(JSON.stringify(entry)));
-      return entries.find((entry) => entry.includes('4711')) ?? expect.fail('not logged yet');
+      // A number could stand in the signature of another answer.
+      return entries.find((entry) => entry.includes('recoveryCodes')) ?? expect.fail('not logged yet');
     });
+    expect(logged).toContain('4711');
     expect(logged).toContain('password=true');
-    expect(logged).not.toMatch(/pw-|tok-|rec-|key-5|secret-key|device-1|pixels|ada/i);
+    expect(logged).not.toMatch(/pw-|tok-|rec-|key-5|secret-key|device-1|pixels|nils/i);
   });
 });
 
