@@ -125,6 +125,7 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
 
 test('in a new event, the first press on each control counts, and the search for people stays in view', async ({
   page,
+  server,
 }) => {
   await signIn(page);
   await show(page, 'monthly/2021-05-12');
@@ -148,6 +149,12 @@ test('in a new event, the first press on each control counts, and the search for
   await expect(page.getByRole('option').first()).toBeVisible();
   await submit(page, 'Create');
   await expect(entries(page, 'Outing')).toBeVisible();
+
+  await startEvent(page, 'Picnic');
+  await page.getByRole('combobox', { name: /^From/ }).click();
+  await page.getByRole('gridcell', { name: 'May 20' }).click();
+  await submit(page, 'Create');
+  await expect.poll(() => new Date(stored(server, 'Picnic')!.start * 1000).getDate()).toBe(20);
 
   // The form scrolls to the field while the button is down.
   await page.setViewportSize({ width: 1280, height: 800 });

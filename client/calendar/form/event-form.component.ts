@@ -192,11 +192,9 @@ export class EventFormComponent {
   protected onAllDaySelectChanges(allDay: boolean): void {
     const { startDateTime, endDateTime } = this.value();
     if (allDay === this.value().allDay) return;
-    this.change({
-      allDay,
-      startDateTime: startOfDay(startDateTime),
-      endDateTime: lastMinuteOfDay(endDateTime),
-    });
+    const [start, end] = [startOfDay(startDateTime), lastMinuteOfDay(endDateTime)];
+    this.dateDiff.set(end.getTime() - start.getTime());
+    this.change({ allDay, startDateTime: start, endDateTime: end });
   }
 
   /**

@@ -23,7 +23,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import dayjs from 'dayjs';
-import { map } from 'rxjs';
+import { fromEvent, map, takeUntil } from 'rxjs';
 
 import { ButtonComponent } from '../button/button.component';
 import { FormControlBase, provideFormControl } from '../controls/form-control';
@@ -166,10 +166,19 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     });
     this.overlay.set(overlay);
     overlay.attach(new TemplatePortal(this.panel(), this.viewContainer)).detectChanges();
-    overlay.outsidePointerEvents().subscribe(({ target }) => {
+    const isBeside = ({ target }: Event) =>
       // A dialog above it, such as the host's objection to a month, makes the panel inert and leaves it open.
-      const isCovered = overlay.overlayElement.closest('[inert]');
-      if (!isCovered && !this.element.contains(target as Node)) this.close();
+      !overlay.overlayElement.closest('[inert]') &&
+      ![overlay.overlayElement, this.element].some((part) => part.contains(target as Node));
+    // What was chosen counts, as what was typed does. A button that is pressed beside the panel has to know it.
+    fromEvent(document, 'pointerdown', { capture: true })
+      .pipe(takeUntil(overlay.detachments()))
+      .subscribe((event) => {
+        const isTyping = document.activeElement === this.field().nativeElement;
+        if (this.entered() && !isTyping && isBeside(event)) this.commit(this.draft());
+      });
+    overlay.outsidePointerEvents().subscribe((event) => {
+      if (isBeside(event)) this.close();
     });
     overlay.keydownEvents().subscribe((event) => {
       if (event.key !== 'Escape') return;
@@ -215,10 +224,9 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   protected onTyping(): void {
     this.open();
     const date = this.typedDate();
-    if (!date) return;
     this.entered.set(date);
     // At once, as a button that the host locks, or that moves when the complaint goes, would miss the press on it.
-    this.isWrong.set(false);
+    if (date) this.isWrong.set(false);
   }
 
   protected onEnter(event: Event): void {
