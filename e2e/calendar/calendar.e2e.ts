@@ -97,6 +97,7 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await page.goto(calendar);
 
   await fromMenu(page, 'Planning', 'Edit');
+  await expect(form(page)).toContainText('Changes apply to all its dates.');
   await end.fill('5/11/2021, 15:00');
   await end.press('Enter');
   await page.getByRole('dialog', { name: 'Alert' }).press('Escape');
@@ -153,8 +154,16 @@ test('in a new event, the first press on each control counts, and the search for
   await startEvent(page, 'Picnic');
   await page.getByRole('combobox', { name: /^From/ }).click();
   await page.getByRole('gridcell', { name: 'May 20' }).click();
+  await page.getByRole('spinbutton', { name: 'Hour' }).click();
+  await page.keyboard.type('15');
+  const end = page.getByRole('combobox', { name: /^To/ });
+  await end.click();
+  await expect(end).toHaveValue('05/20/2021, 16:00');
+  await page.keyboard.type('5/20/2021, 17:30');
   await submit(page, 'Create');
-  await expect.poll(() => new Date(stored(server, 'Picnic')!.start * 1000).getDate()).toBe(20);
+  await expect.poll(() => stored(server, 'Picnic')).toBeDefined();
+  const { start, end: until } = stored(server, 'Picnic');
+  expect([new Date(start * 1000).getHours(), until - start]).toEqual([15, 2.5 * 3600]);
 
   // The form scrolls to the field while the button is down.
   await page.setViewportSize({ width: 1280, height: 800 });

@@ -36,7 +36,7 @@ import { Store } from '@ngrx/store';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import dayjs, { type Dayjs } from 'dayjs';
 import { firstValueFrom } from 'rxjs';
-import { EventRepeatOption } from '../event-repeat-option';
+import { EventRepeatOption, isSeries } from '../event-repeat-option';
 import { inviteeOf } from '../invitees';
 import { injectOwnChannels } from '../page/own-channels';
 import { ChannelChooserComponent } from './channel-chooser.component';
@@ -93,6 +93,10 @@ export class EventFormComponent {
   /** The day of a new event. */
   readonly selectedDate = input<Dayjs>(dayjs());
   readonly closed = output<void>();
+  protected readonly isInSeries = computed(() => {
+    const event = this.event();
+    return !!event && isSeries(event);
+  });
   private readonly api = inject(EventsService);
   private readonly session = inject(TolvarinService);
   private readonly departed = inject(DepartedPeopleService);

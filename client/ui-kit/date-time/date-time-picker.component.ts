@@ -2,6 +2,7 @@ import { CdkTrapFocus } from '@angular/cdk/a11y';
 import type { OverlayRef } from '@angular/cdk/overlay';
 import { TemplatePortal } from '@angular/cdk/portal';
 import {
+  afterRenderEffect,
   ChangeDetectionStrategy,
   Component,
   computed,
@@ -121,6 +122,12 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     effect(() => {
       if (this.disabled()) untracked(() => this.close());
     });
+    afterRenderEffect(() => {
+      this.text();
+      // A start takes the end along just when somebody has gone there to type.
+      const field = this.field().nativeElement;
+      if (document.activeElement === field) field.select();
+    });
     effect(() => {
       this.limits();
       untracked(() => this.retryWrongText());
@@ -166,20 +173,21 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     });
     this.overlay.set(overlay);
     overlay.attach(new TemplatePortal(this.panel(), this.viewContainer)).detectChanges();
-    const isBeside = ({ target }: Event) =>
-      // A dialog above it, such as the host's objection to a month, makes the panel inert and leaves it open.
-      !overlay.overlayElement.closest('[inert]') &&
-      ![overlay.overlayElement, this.element].some((part) => part.contains(target as Node));
+    const panel = overlay.overlayElement;
     // What was chosen counts, as what was typed does. A button that is pressed beside the panel has to know it.
     fromEvent(document, 'pointerdown', { capture: true })
       .pipe(takeUntil(overlay.detachments()))
-      .subscribe((event) => {
-        const isTyping = document.activeElement === this.field().nativeElement;
-        if (this.entered() && !isTyping && isBeside(event)) this.commit(this.draft());
+      .subscribe(({ target }) => {
+        const focused = document.activeElement as HTMLElement;
+        // A dialog above it, such as the host's objection to a month, makes the panel inert and leaves it open.
+        const isCovered = panel.closest('[inert]');
+        if (isCovered || panel.contains(target as Node) || this.element.contains(focused)) return;
+        // An hour that was typed is reported when its field loses the focus.
+        focused.blur();
+        if (this.entered()) this.commit(this.draft());
+        this.entered.set(null);
+        if (!this.element.contains(target as Node)) this.close();
       });
-    overlay.outsidePointerEvents().subscribe((event) => {
-      if (isBeside(event)) this.close();
-    });
     overlay.keydownEvents().subscribe((event) => {
       if (event.key !== 'Escape') return;
       event.preventDefault();
@@ -204,6 +212,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
 
   protected chooseDay(date: Date): void {
     this.entered.set(date);
+    this.isWrong.set(false);
     if (this.pickerType() === 'calendar') this.confirm();
   }
 
