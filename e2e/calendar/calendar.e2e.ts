@@ -98,6 +98,9 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
 
   await fromMenu(page, 'Planning', 'Edit');
   await expect(form(page)).toContainText('Changes apply to all its dates.');
+  // The name is selected.
+  await end.locator('xpath=following-sibling::app-icon').click();
+  await expect(page.getByRole('dialog', { name: /^To/ })).toBeVisible();
   await end.fill('5/11/2021, 15:00');
   await end.press('Enter');
   await page.getByRole('dialog', { name: 'Alert' }).press('Escape');

@@ -15,7 +15,6 @@ import dayjs from 'dayjs';
 import { type AuditLogPage, AuditLogTableDataManager, categoryText } from './audit-log-table-data-manager';
 
 const T = 'dashboard.companySettings.auditlog.detailsModal.key';
-const FIRST_PERIOD_MS = 30 * 24 * 3600 * 1000;
 
 const detailsOf = (entry: AuditLogEntry) =>
   [
@@ -58,10 +57,11 @@ export class AuditLogComponent implements AuditLogPage {
     text: categoryText(value),
   }));
   protected readonly tableManager = new AuditLogTableDataManager(this, inject(TolvarinService).userLanguage);
-  protected readonly now = new Date();
-  private readonly firstStart = new Date(this.now.getTime() - FIRST_PERIOD_MS);
+  /** Whole days, so that another day can be chosen by itself. */
+  protected readonly lastEnd = dayjs().endOf('day').toDate();
+  private readonly firstStart = dayjs().subtract(30, 'day').startOf('day').toDate();
   protected readonly startDate = signal<Date | null>(this.firstStart);
-  protected readonly endDate = signal<Date | null>(this.now);
+  protected readonly endDate = signal<Date | null>(this.lastEnd);
   protected readonly selectedCategory = signal<AuditLogCategory[]>([]);
   protected readonly showsFilter = signal(false);
   protected readonly auditLogDetails = signal<ReturnType<typeof detailsOf> | null>(null);
@@ -96,7 +96,7 @@ export class AuditLogComponent implements AuditLogPage {
   protected auditLogFiltersChanged(): void {
     this.tableManager.setFilters({
       startDate: this.startDate() ?? this.firstStart,
-      endDate: this.endDate() ?? this.now,
+      endDate: this.endDate() ?? this.lastEnd,
       categories: this.selectedCategory(),
       searchTerm: this.searchTerm,
     });

@@ -8,6 +8,7 @@ import {
   input,
   linkedSignal,
   output,
+  type Signal,
   signal,
 } from '@angular/core';
 import dayjs from 'dayjs';
@@ -65,7 +66,7 @@ const views: Record<Unit, View> = {
 })
 export class DateCalendarComponent {
   /** Every choice keeps the time of day of this date. */
-  readonly selected = input.required<Date>();
+  readonly selected = input.required<Signal<Date>>();
   readonly locale = input.required<string>();
   readonly limits = input<DateLimits>({});
   readonly dayChosen = output<Date>();
@@ -75,7 +76,7 @@ export class DateCalendarComponent {
 
   protected readonly unit = signal<Unit>('day');
   /** The cell that has the tab stop. Noon exists on every day, also when the clocks change. */
-  private readonly cursor = linkedSignal(() => dayjs(this.selected()).hour(12));
+  private readonly cursor = linkedSignal(() => dayjs(this.selected()()).hour(12));
 
   protected readonly rows = computed(() => {
     const [unit, cursor] = [this.unit(), this.cursor()];
@@ -88,7 +89,7 @@ export class DateCalendarComponent {
         text: unit === 'month' ? months.format(date.toDate()) : unit === 'day' ? date.date() : date.year(),
         name: names.format(date.toDate()),
         isCursor: date.isSame(cursor, unit),
-        isSelected: date.isSame(this.selected(), unit),
+        isSelected: date.isSame(this.selected()(), unit),
         isToday: date.isSame(new Date(), unit),
         isOtherMonth: unit === 'day' && !date.isSame(cursor, 'month'),
         isDisabled: !isWithin(date.toDate(), this.limits(), unit),
@@ -123,7 +124,7 @@ export class DateCalendarComponent {
   protected choose(date: dayjs.Dayjs): void {
     const unit = this.unit();
     if (!isWithin(date.toDate(), this.limits(), unit)) return;
-    const time = this.selected();
+    const time = this.selected()();
     const chosen = new Date(date.year(), date.month(), date.date(), time.getHours(), time.getMinutes());
     this.moveTo(date);
     if (unit !== 'day') this.unit.set(unit === 'year' ? 'month' : 'day');

@@ -217,7 +217,8 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   }
 
   protected confirm(): void {
-    this.commit(this.draft());
+    if (this.isWrong() && !this.entered()) this.commitTypedText();
+    else this.commit(this.draft());
     this.closeToField();
   }
 

@@ -117,7 +117,8 @@ describe('date and time picker', () => {
     for (const [text, expected] of [
       ['soon', '2026-10-15 16:30'],
       ['9/30/26', '2026-10-15 16:30'],
-      ['10/2/26 8:00', '2026-10-02 08:00'],
+      ['10/2/26 9:00', '2026-10-02 09:00'],
+      ['8:00', '2026-10-02 08:00'],
       ['3.10.26', '2026-10-03 08:00'],
     ]) {
       field.select();
@@ -126,6 +127,11 @@ describe('date and time picker', () => {
       expect([local(control.value), field.value === text, panel()]).toEqual([expected, !isTaken, null]);
       expect(field.getAttribute('aria-invalid')).toBe(isTaken ? null : 'true');
     }
+
+    await userEvent.clear(field);
+    await press('3.10. at ten');
+    await page.getByRole('button', { name: 'owlDateTime.setBtnLabel' }).click();
+    expect([field.value, field.getAttribute('aria-invalid')]).toEqual(['3.10. at ten', 'true']);
 
     field.select();
     await press('9/30/26{Tab}');
@@ -218,6 +224,20 @@ describe('date and time picker', () => {
     await userEvent.click(field);
     await press('12/24/2026, 18:30{Enter}');
     expect(local(control.value)).toBe('2026-12-24 18:30');
+  });
+
+  it('keeps a typed hour when the next press comes before the page is drawn, as on touch screens', async () => {
+    const { control, press } = await show(new Date(2026, 9, 15, 9, 30));
+    const [hour, minute] = [...panel()!.querySelectorAll<HTMLInputElement>('[role="spinbutton"]')];
+    const pressRightAfterTyping = (text: string, target: Element) => {
+      hour.value = text;
+      hour.dispatchEvent(new Event('change'));
+      (target as HTMLElement).click();
+    };
+    pressRightAfterTyping('17', minute.nextElementSibling!);
+    pressRightAfterTyping('18', page.getByRole('gridcell', { name: 'October 20' }).element());
+    await press('{Tab}{Enter}');
+    expect(local(control.value)).toBe('2026-10-20 18:31');
   });
 
   it('reaches another year through its title', async () => {

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, input, output } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, input, output, type Signal } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconComponent } from '../icon/icon.component';
@@ -108,19 +108,20 @@ type Part = 'hour' | 'minute';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class TimeStepperComponent {
-  readonly value = input.required<Date>();
+  /** Read when it is needed: on touch screens the next press comes before the page is drawn with what was typed. */
+  readonly value = input.required<Signal<Date>>();
   readonly has12Hours = input(false);
   readonly valueChange = output<Date>();
   /** Enter in one of the fields. */
   readonly confirmed = output<void>();
 
-  protected readonly isPm = computed(() => this.value().getHours() >= 12);
+  protected readonly isPm = computed(() => this.value()().getHours() >= 12);
   protected readonly fields = computed(() => [
     { part: 'hour' as const, label: 'owlDateTime.hour', text: this.textOf('hour') },
     { part: 'minute' as const, label: 'owlDateTime.minute', text: this.textOf('minute') },
   ]);
 
-  protected step(part: Part, by: number, from = this.value()): void {
+  protected step(part: Part, by: number, from = this.value()()): void {
     if (part === 'minute')
       return this.valueChange.emit(withPart(from, part, (from.getMinutes() + by + 60) % 60));
     const hoursLater = (count: number) => withPart(from, part, (from.getHours() + count + 24) % 24);
@@ -151,13 +152,13 @@ export class TimeStepperComponent {
     box.value = this.textOf(part);
     if (text === box.value || !/^\d+$/.test(text) || +text > (part === 'hour' ? 23 : 59)) return undefined;
     const isHalfDay = part === 'hour' && this.has12Hours() && +text <= 12;
-    return withPart(this.value(), part, isHalfDay ? (+text % 12) + (this.isPm() ? 12 : 0) : +text);
+    return withPart(this.value()(), part, isHalfDay ? (+text % 12) + (this.isPm() ? 12 : 0) : +text);
   }
 
   private textOf(part: Part): string {
-    const hours = this.value().getHours();
+    const hours = this.value()().getHours();
     const hour = this.has12Hours() ? hours % 12 || 12 : hours;
-    return String(part === 'hour' ? hour : this.value().getMinutes()).padStart(2, '0');
+    return String(part === 'hour' ? hour : this.value()().getMinutes()).padStart(2, '0');
   }
 }
 

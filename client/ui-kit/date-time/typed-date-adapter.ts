@@ -33,6 +33,7 @@ export class TypedDateAdapter {
   parse(typed: string, previous: Date | null = null): Date | null {
     const text = withLatinDigits(typed).trim();
     if (this.type === 'timer') return withTime(previous ?? new Date(), text);
+    if (this.type === 'both' && previous && /^\d+:/.test(text)) return withTime(previous, text);
     const [, first, separator, second, year, typedTime] =
       datePattern.exec(text.replace(yearFirstPattern, '$3.$2.$1')) ?? [];
     if (!year) return null;
