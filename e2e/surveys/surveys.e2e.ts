@@ -71,7 +71,9 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await page.getByRole('combobox', { name: 'Kind of question' }).click();
   await page.getByRole('option', { name: 'Date' }).click();
   await addOption(page);
-  await addOption(page);
+  await press(page, 'Add option');
+  await page.getByRole('combobox', { name: /^Start/ }).fill('12/31/2099, 09:00');
+  await press(page, 'Save option');
   await page.getByRole('button', { name: 'Where?' }).click();
   await expect(page.getByLabel("What's the question?")).toBeFocused();
   await inviteChannel(page);
@@ -87,7 +89,7 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
     /Garden/,
     /Roof/,
     /to 23:59/,
-    /to 23:59/,
+    /31.12.2099 from 09:00 to 23:59/,
   ]);
   await forward(page, 'Publish');
   await expect(row(page, 'Summer party')).toContainText('Active');

@@ -60,7 +60,8 @@ export class ExportChatFormComponent {
 
   /** The dialog steps aside meanwhile: it would cover the print page and block its Cancel button. */
   protected readonly isPrinting = toSignal(this.print.isPrinting$, { requireSync: true });
-  protected readonly now = new Date();
+  /** Not this moment, whose hour would stay when an earlier day is chosen. */
+  protected readonly lastEnd = dayjs().endOf('day').toDate();
   protected readonly typeOptions = Object.entries(ChatExportType).map(([text, value]) => ({ text, value }));
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   protected readonly offersZip = computed(
@@ -69,7 +70,7 @@ export class ExportChatFormComponent {
   protected readonly exportType = signal(ChatExportType.PDF);
   protected readonly isZip = computed(() => this.exportType() === ChatExportType.ZIP);
   protected readonly startDate = signal(dayjs().startOf('day').toDate());
-  protected readonly endDate = signal(dayjs().endOf('day').toDate());
+  protected readonly endDate = signal(this.lastEnd);
   protected readonly includeFiles = signal<boolean | null | undefined>(true);
 
   private readonly preview = resource({

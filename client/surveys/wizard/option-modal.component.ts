@@ -18,7 +18,7 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import dayjs from 'dayjs';
 import { type OptionFields, verifyAnswerModel } from './option-rules';
-import { todaysSpan } from './survey-form';
+import { endOfDay, todaysSpan } from './survey-form';
 
 /** Creates or changes one answer option. */
 @Component({
@@ -118,10 +118,9 @@ export class OptionModalComponent implements OnInit {
     const { fields } = this;
     fields.start = start;
     if (!start) return;
-    const day = dayjs(start).startOf('day');
-    this.firstDay = day.toDate();
-    if (!fields.end || fields.end < start)
-      fields.end = (fields.allDay ? day.endOf('day') : day.add(1, 'day')).toDate();
+    this.firstDay = dayjs(start).startOf('day').toDate();
+    // Still the same day: who then only changes the hour, or makes it all-day, means no other one.
+    if (!fields.end || fields.end < start) fields.end = endOfDay(start);
   }
 
   protected save(): void {
@@ -136,5 +135,5 @@ export class OptionModalComponent implements OnInit {
 function spanOf({ allday, startTime, endTime }: SurveyAnswer): [Date | null, Date | null] {
   if (!allday || !startTime) return [startTime, endTime];
   const { first, last } = daysOfOption(startTime, endTime);
-  return [first.toDate(), last.endOf('day').startOf('minute').toDate()];
+  return [first.toDate(), endOfDay(last)];
 }

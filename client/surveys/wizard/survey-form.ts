@@ -20,10 +20,10 @@ export interface Problem {
   question?: number;
 }
 
-export const todaysSpan = (): [Date, Date] => [
-  dayjs().startOf('day').toDate(),
-  dayjs().endOf('day').startOf('minute').toDate(),
-];
+/** As the fields show it: to the minute. */
+export const endOfDay = (date: dayjs.ConfigType): Date => dayjs(date).endOf('day').startOf('minute').toDate();
+
+export const todaysSpan = (): [Date, Date] => [dayjs().startOf('day').toDate(), endOfDay(dayjs())];
 
 /** Everything that the wizard edits, and its rules. Saving writes the server's ids into it. */
 export class SurveyForm {

@@ -46,6 +46,7 @@ it('does once what a second click would take back or repeat, and twice what is c
     ['<div role="option" aria-checked="false">Person</div>', 1],
     ['<app-button><button>Next</button></app-button>', 1],
     ['<label>Role <input type="checkbox" /></label>', 1],
+    ['<table><tr><td tabindex="0">31</td></tr></table>', 1],
     ['<button aria-label="Remove"><svg data-icon="close" /></button>', 1],
     ['<button aria-label="Next month"><svg data-icon="chevronRight" /></button>', 2],
     ['<button>+</button>', 2],
@@ -53,7 +54,7 @@ it('does once what a second click would take back or repeat, and twice what is c
     const place = document.createElement('div');
     place.innerHTML = html;
     document.body.append(place);
-    const control = place.querySelector<HTMLElement>('button, [role="option"], input')!;
+    const control = place.querySelector<HTMLElement>('button, [role="option"], input, td')!;
     const press = vi.fn(() => next && (control.textContent = next));
     control.onclick = press;
     await userEvent.dblClick(place.querySelector('label') ?? control);

@@ -4,11 +4,14 @@ const LONG_TEXTS = 'textarea, [contenteditable="true"]';
 const LAYERS = '.cdk-overlay-pane, .cdk-overlay-backdrop, [role="dialog"]';
 
 /** What leads elsewhere, and the buttons in it. */
-const WAYS = 'a[href], [role="link"], [role="row"], [role="option"], li[tabindex], button';
+const WAYS = 'a[href], [role="link"], [role="row"], [role="option"], li[tabindex], td[tabindex], button';
 
-/** What a second press would take back or do once more. The buttons with words among them lead from step to step. */
+/**
+ * What a second press would take back or do once more. The buttons with words among them lead from step to step, and a
+ * day may turn the page of its calendar.
+ */
 const ONCE =
-  'app-button > button, [aria-pressed], [aria-checked], button[aria-expanded], input[type="checkbox"], ' +
+  'app-button > button, [aria-pressed], [aria-checked], button[aria-expanded], input[type="checkbox"], td[tabindex], ' +
   'button:has([data-icon^="close"], [data-icon="delete"])';
 
 /** Arrows, which people press quickly to get further. */
