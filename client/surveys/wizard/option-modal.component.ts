@@ -17,8 +17,8 @@ import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import dayjs from 'dayjs';
-import { type OptionFields, verifyAnswerModel } from './option-rules';
-import { endOfDay, todaysSpan } from './survey-form';
+import { endFor, endOfDay, type OptionFields, verifyAnswerModel } from './option-rules';
+import { todaysSpan } from './survey-form';
 
 /** Creates or changes one answer option. */
 @Component({
@@ -116,11 +116,11 @@ export class OptionModalComponent implements OnInit {
 
   protected startTimeChange(start: Date | null): void {
     const { fields } = this;
+    const former = fields.start;
     fields.start = start;
     if (!start) return;
     this.firstDay = dayjs(start).startOf('day').toDate();
-    // Still the same day: who then only changes the hour, or makes it all-day, means no other one.
-    if (!fields.end || fields.end < start) fields.end = endOfDay(start);
+    fields.end = endFor(start, former, fields.end);
   }
 
   protected save(): void {

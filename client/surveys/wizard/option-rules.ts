@@ -10,6 +10,20 @@ export interface OptionFields {
   limit: string;
 }
 
+/** As the fields show it: to the minute. */
+export const endOfDay = (date: dayjs.ConfigType): Date => dayjs(date).endOf('day').startOf('minute').toDate();
+
+/**
+ * An option within one day keeps its length when its start moves to another day or reaches its end, and stays within one
+ * day. One that lasts for days keeps its end while it can.
+ */
+export function endFor(start: Date, former: Date | null, end: Date | null): Date {
+  const isMoved = dayjs(former).isSame(end, 'day') && !dayjs(former).isSame(start, 'day');
+  if (end && end > start && !isMoved) return end;
+  const length = former && end && end > former ? end.getTime() - former.getTime() : Infinity;
+  return new Date(Math.min(start.getTime() + length, endOfDay(start).getTime()));
+}
+
 /** The option, or the translation key of the first rule that it breaks. */
 export function verifyAnswerModel(
   type: SurveyAnswerType,

@@ -10,6 +10,7 @@ import {
   SurveyQuestion,
 } from '@core/models/surveys/survey';
 import dayjs from 'dayjs';
+import { endOfDay } from './option-rules';
 import type { SurveyContent } from './survey-content';
 
 export interface Problem {
@@ -19,9 +20,6 @@ export interface Problem {
   step: number;
   question?: number;
 }
-
-/** As the fields show it: to the minute. */
-export const endOfDay = (date: dayjs.ConfigType): Date => dayjs(date).endOf('day').startOf('minute').toDate();
 
 export const todaysSpan = (): [Date, Date] => [dayjs().startOf('day').toDate(), endOfDay(dayjs())];
 
