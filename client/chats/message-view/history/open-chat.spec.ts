@@ -265,6 +265,9 @@ describe('OpenChat', () => {
     const opened = await open(conversation(5));
     api.getMessages.mockReturnValue(of({ items: missed, received: missed.length }));
     harness.server.infos = () => infos;
+    // Later than the page, also by a coarse clock.
+    const loadedAt = performance.now();
+    await vi.waitFor(() => expect(performance.now()).toBeGreaterThan(loadedAt));
     harness.reconnect$.next(new Date());
     await vi.waitFor(() => expect(opened.history.messages()[0].sender.firstName).toBe('new'));
     expect(harness.calls).toEqual(['infos [2]']);
