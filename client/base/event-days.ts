@@ -15,6 +15,10 @@ export interface EventTimes {
 /** Without dayjs, whose `startOf` shows in the time it takes to draw a thousand events. */
 const midnightBefore = (time: number): number => new Date(time * 1000).setHours(0, 0, 0, 0);
 
+/** Where a day ends in the fields of a form, which show minutes. */
+export const lastMinuteOfDay = (date: dayjs.ConfigType): Date =>
+  dayjs(date).endOf('day').startOf('minute').toDate();
+
 export const isLocalMidnight = (time: number): boolean => midnightBefore(time) === time * 1000;
 
 /** The date that somebody, in whichever time zone, meant by their midnight; as local midnight. */

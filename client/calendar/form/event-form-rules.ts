@@ -1,4 +1,4 @@
-import { dateOfMidnight, localTimesOf } from '@base/event-days';
+import { dateOfMidnight, lastMinuteOfDay, localTimesOf } from '@base/event-days';
 import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
@@ -36,7 +36,6 @@ const PERIOD_DAYS = { daily: 1, weekly: 7, monthly: 30, yearly: 365 };
 export const DEFAULT_LENGTH = 3_600_000;
 
 export const startOfDay = (date: Date): Date => dayjs(date).startOf('day').toDate();
-export const lastMinuteOfDay = (date: Date): Date => dayjs(date).endOf('day').startOf('minute').toDate();
 /** By the instant: setting the seconds of a local time would lose which of a repeated hour is meant. */
 const wholeMinute = (date: Date): number => Math.floor(date.getTime() / 60_000) * 60;
 
@@ -110,11 +109,7 @@ export function startDateBeforeEndDateValidations(
 export function endAfter(start: Date, length: number, allDay: boolean): Date {
   if (!allDay) return new Date(start.getTime() + length);
   const days = Math.max(1, Math.round(length / (24 * DEFAULT_LENGTH)));
-  return lastMinuteOfDay(
-    dayjs(start)
-      .add(days - 1, 'day')
-      .toDate(),
-  );
+  return lastMinuteOfDay(dayjs(start).add(days - 1, 'day'));
 }
 
 function isDaylightSavingTime(): boolean {

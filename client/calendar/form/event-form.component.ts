@@ -13,7 +13,7 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { EventsService } from '@api/calendar/events.service';
-import { daysOfEvent } from '@base/event-days';
+import { daysOfEvent, lastMinuteOfDay } from '@base/event-days';
 import { CalendarEvent, type CalendarEventType } from '@core/models/calendar/calendar-event';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -50,7 +50,6 @@ import {
   fieldsOf,
   getEventFormValue,
   getEventFromEventForm,
-  lastMinuteOfDay,
   newEventFormValue,
   startDateBeforeEndDateValidations,
   startOfDay,

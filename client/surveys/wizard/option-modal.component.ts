@@ -8,7 +8,7 @@ import {
   viewChildren,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { daysOfOption } from '@base/event-days';
+import { daysOfOption, lastMinuteOfDay } from '@base/event-days';
 import type { SurveyAnswer, SurveyAnswerType } from '@core/models/surveys/survey';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
@@ -17,7 +17,7 @@ import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import dayjs from 'dayjs';
-import { endFor, endOfDay, type OptionFields, verifyAnswerModel } from './option-rules';
+import { endFor, type OptionFields, verifyAnswerModel } from './option-rules';
 import { todaysSpan } from './survey-form';
 
 /** Creates or changes one answer option. */
@@ -135,5 +135,5 @@ export class OptionModalComponent implements OnInit {
 function spanOf({ allday, startTime, endTime }: SurveyAnswer): [Date | null, Date | null] {
   if (!allday || !startTime) return [startTime, endTime];
   const { first, last } = daysOfOption(startTime, endTime);
-  return [first.toDate(), endOfDay(last)];
+  return [first.toDate(), lastMinuteOfDay(last)];
 }

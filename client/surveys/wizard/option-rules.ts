@@ -1,3 +1,4 @@
+import { lastMinuteOfDay } from '@base/event-days';
 import { SurveyAnswer, SurveyAnswerType } from '@core/models/surveys/survey';
 import dayjs from 'dayjs';
 
@@ -10,9 +11,6 @@ export interface OptionFields {
   limit: string;
 }
 
-/** As the fields show it: to the minute. */
-export const endOfDay = (date: dayjs.ConfigType): Date => dayjs(date).endOf('day').startOf('minute').toDate();
-
 /**
  * An option within one day keeps its length when its start moves to another day or reaches its end, and stays within one
  * day. One that lasts for days keeps its end while it can.
@@ -21,7 +19,7 @@ export function endFor(start: Date, former: Date | null, end: Date | null): Date
   const isMoved = dayjs(former).isSame(end, 'day') && !dayjs(former).isSame(start, 'day');
   if (end && end > start && !isMoved) return end;
   const length = former && end && end > former ? end.getTime() - former.getTime() : Infinity;
-  return new Date(Math.min(start.getTime() + length, endOfDay(start).getTime()));
+  return new Date(Math.min(start.getTime() + length, lastMinuteOfDay(start).getTime()));
 }
 
 /** The option, or the translation key of the first rule that it breaks. */

@@ -1,4 +1,5 @@
 import { SurveyInviteType } from '@api/surveys/survey.service';
+import { lastMinuteOfDay } from '@base/event-days';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import {
@@ -10,7 +11,6 @@ import {
   SurveyQuestion,
 } from '@core/models/surveys/survey';
 import dayjs from 'dayjs';
-import { endOfDay } from './option-rules';
 import type { SurveyContent } from './survey-content';
 
 export interface Problem {
@@ -21,7 +21,7 @@ export interface Problem {
   question?: number;
 }
 
-export const todaysSpan = (): [Date, Date] => [dayjs().startOf('day').toDate(), endOfDay(dayjs())];
+export const todaysSpan = (): [Date, Date] => [dayjs().startOf('day').toDate(), lastMinuteOfDay(dayjs())];
 
 /** Everything that the wizard edits, and its rules. Saving writes the server's ids into it. */
 export class SurveyForm {

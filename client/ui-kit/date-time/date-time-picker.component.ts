@@ -184,7 +184,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
         if (isCovered || panel.contains(target as Node) || this.element.contains(focused)) return;
         // An hour that was typed is reported when its field loses the focus.
         focused.blur();
-        if (this.entered()) this.commit(this.draft());
+        this.commitEntry();
         this.entered.set(null);
         if (!this.element.contains(target as Node)) this.close();
       });
@@ -194,12 +194,6 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
       this.giveUp();
     });
     this.releaseBack = this.layers.openPanel(() => this.giveUp());
-  }
-
-  /** The panel is still open when the focus arrives, so that it does not open again. */
-  protected closeToField(): void {
-    this.field().nativeElement.focus();
-    this.close();
   }
 
   protected enterPanel(event: Event): void {
@@ -217,8 +211,14 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   }
 
   protected confirm(): void {
-    if (this.isWrong() && !this.entered()) this.commitTypedText();
-    else this.commit(this.draft());
+    // Where nothing was typed, the date that the panel shows is meant.
+    if (this.field().nativeElement.value === this.text()) this.entered.set(this.draft());
+    this.commitEntry();
+    this.closeToField();
+  }
+
+  protected giveUp(): void {
+    this.showValue();
     this.closeToField();
   }
 
@@ -246,13 +246,21 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   }
 
   protected onBlur({ relatedTarget }: FocusEvent): void {
+    // The panel goes on with what was typed, and may still be cancelled.
+    if (this.overlay()?.overlayElement.contains(relatedTarget as Node | null)) return;
     this.commitTypedText();
-    if (!this.overlay()?.overlayElement.contains(relatedTarget as Node | null)) this.close();
+    this.close();
   }
 
-  private giveUp(): void {
-    this.showValue();
-    this.closeToField();
+  private commitEntry(): void {
+    if (this.entered()) this.commit(this.draft());
+    else this.commitTypedText();
+  }
+
+  /** The panel is still open when the focus arrives, so that it does not open again. */
+  private closeToField(): void {
+    this.field().nativeElement.focus();
+    this.close();
   }
 
   private close(): void {

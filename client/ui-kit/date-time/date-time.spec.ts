@@ -128,11 +128,6 @@ describe('date and time picker', () => {
       expect(field.getAttribute('aria-invalid')).toBe(isTaken ? null : 'true');
     }
 
-    await userEvent.clear(field);
-    await press('3.10. at ten');
-    await page.getByRole('button', { name: 'owlDateTime.setBtnLabel' }).click();
-    expect([field.value, field.getAttribute('aria-invalid')]).toEqual(['3.10. at ten', 'true']);
-
     field.select();
     await press('9/30/26{Tab}');
     fixture.componentInstance.min.set(new Date(2026, 8, 1));
@@ -159,7 +154,7 @@ describe('date and time picker', () => {
       const field: HTMLInputElement = fixture.nativeElement.querySelector('input');
       field.focus();
       field.select();
-      await userEvent.keyboard('{Delete}{Tab}');
+      await userEvent.keyboard('{Delete}{Enter}');
       await fixture.whenStable();
       expect([value() === null, field.getAttribute('aria-invalid')]).toEqual([
         optional,
@@ -224,6 +219,19 @@ describe('date and time picker', () => {
     await userEvent.click(field);
     await press('12/24/2026, 18:30{Enter}');
     expect(local(control.value)).toBe('2026-12-24 18:30');
+  });
+
+  it.each([
+    ['12/24/2026, 18:30', 'cancelBtnLabel', '2026-10-15 16:30', null],
+    ['soon', 'cancelBtnLabel', '2026-10-15 16:30', null],
+    ['12/24/2026, 18:30', 'setBtnLabel', '2026-12-24 18:30', null],
+    ['soon', 'setBtnLabel', '2026-10-15 16:30', 'true'],
+  ])('with "%s" typed, %s leaves %s', async (text, button, expected, isWrong) => {
+    const { control, field, press } = await show(new Date(2026, 9, 15, 16, 30));
+    await press(text);
+    await page.getByRole('button', { name: `owlDateTime.${button}` }).click();
+    await press('{Tab}');
+    expect([local(control.value), field.getAttribute('aria-invalid')]).toEqual([expected, isWrong]);
   });
 
   it('keeps a typed hour when the next press comes before the page is drawn, as on touch screens', async () => {
