@@ -154,6 +154,7 @@ test('in a new event, the first press on each control counts, and the search for
   await submit(page, 'Create');
   await expect(entries(page, 'Outing')).toBeVisible();
 
+  await page.setViewportSize({ width: 1280, height: 630 });
   await startEvent(page, 'Picnic');
   await page.getByRole('combobox', { name: /^From/ }).click();
   await page.getByRole('gridcell', { name: 'May 20' }).click();
@@ -161,6 +162,8 @@ test('in a new event, the first press on each control counts, and the search for
   await page.keyboard.type('15');
   const end = page.getByRole('combobox', { name: /^To/ });
   await end.click();
+  // The window is too low for a calendar above or below the field, which must not be covered.
+  await end.click({ trial: true });
   await expect(end).toHaveValue('05/20/2021, 16:00');
   await page.keyboard.type('5/20/2021, 17:30');
   await submit(page, 'Create');

@@ -117,6 +117,30 @@ test('an archive from the local cache leaves out a text whose deletion the clien
   expect([records.includes('Still there'), records.includes('Regretted')]).toEqual([true, false]);
 });
 
+test('a range that was just typed is printed by the first press, however slowly it loads', async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  const printed = page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        window.print = () => resolve(document.querySelector('app-export')!.textContent);
+      }),
+  );
+  await openExport(page, '#control-room');
+  await expect(page.getByRole('dialog').locator('app-spinner')).toHaveCount(0);
+  let release = () => {};
+  server.faults.next('/message/content', { heldUntil: new Promise<void>((resolve) => (release = resolve)) });
+  await page.getByRole('combobox', { name: 'From' }).fill('1/1/2020');
+  await exportButton(page).hover();
+  await Promise.all([page.waitForRequest('**/message/content'), page.mouse.down()]);
+  await expect(page.getByRole('dialog').locator('app-spinner')).toBeVisible();
+  await page.mouse.up();
+  release();
+  expect(await printed).toContain('Gateways can run');
+});
+
 test('the print page holds the newest 400 messages of its range when it is printed', async ({
   page,
   server,

@@ -2,12 +2,14 @@ import {
   ChangeDetectionStrategy,
   Component,
   computed,
+  effect,
   inject,
   input,
   linkedSignal,
   output,
   resource,
   signal,
+  untracked,
   viewChildren,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
@@ -103,9 +105,27 @@ export class ExportChatFormComponent {
       : csvSize;
   });
 
+  /** Pressed while the messages load, as they do right after a date was typed. Another choice takes it back. */
+  protected readonly isWanted = linkedSignal({
+    source: () => [this.exportType(), this.startDate(), this.endDate()],
+    computation: () => false,
+  });
+
+  constructor() {
+    effect(() => {
+      const isUnread = this.showErrorModal() && !this.isZip();
+      if (!this.isWanted() || this.reading().isLoading() || isUnread) return;
+      untracked(() => {
+        this.isWanted.set(false);
+        if (this.canExport()) this.export();
+      });
+    });
+  }
+
   protected export(): void {
     // A tap leaves the date field and presses the button before the screen can lock it.
     if (this.hasWrongDate()) return;
+    if (this.reading().isLoading()) return this.isWanted.set(true);
     const archive = this.archive();
     if (!archive) return void this.print.printChatExport(this.chat(), this.startDate(), this.endDate());
     this.exports.saveArchive(this.chat(), archive, !!this.includeFiles());

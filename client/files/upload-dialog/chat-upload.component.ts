@@ -331,6 +331,11 @@ export class ChatUploadComponent implements OnInit {
     });
   }
 
+  /** A press on the preview leaves the cursor in the caption, unless it is on something to use. */
+  protected keepCursor(press: MouseEvent): void {
+    if (!(press.target as Element).closest('video, audio, button')) press.preventDefault();
+  }
+
   protected focus(): void {
     if (this.lifetime.destroyed) return;
     afterNextRender(

@@ -1,5 +1,5 @@
 import { CdkTrapFocus } from '@angular/cdk/a11y';
-import type { OverlayRef } from '@angular/cdk/overlay';
+import type { ConnectedPosition, OverlayRef } from '@angular/cdk/overlay';
 import { TemplatePortal } from '@angular/cdk/portal';
 import {
   afterRenderEffect,
@@ -30,12 +30,28 @@ import { ButtonComponent } from '../button/button.component';
 import { FormControlBase, provideFormControl } from '../controls/form-control';
 import { IconComponent } from '../icon/icon.component';
 import { BackLayers } from '../overlay/back-layers';
-import { createConnectedOverlay, dropDownPositions } from '../overlay/connected-overlay';
+import { createConnectedOverlay, directionOf, dropDownPositions } from '../overlay/connected-overlay';
 import { ActiveThemeService } from '../theme/active-theme.service';
 import { DateCalendarComponent } from './date-calendar.component';
 import { clamp, isWithin } from './date-limits';
 import { TimeStepperComponent } from './time-stepper.component';
 import { type PickerType, TypedDateAdapter } from './typed-date-adapter';
+
+/** For a low window, where the panel would cover what is typed: outwards first, as the other date stands inwards. */
+function besideField(field: Element): ConnectedPosition[] {
+  const { left, right } = field.getBoundingClientRect();
+  const isOnLeft = left + right < innerWidth;
+  const sides = ['start', 'end'] as const;
+  const [near, far] = isOnLeft === (directionOf(field) === 'ltr') ? sides : sides.toReversed();
+  return [near, far].flatMap((originX) =>
+    (['top', 'bottom', 'center'] as const).map((y): ConnectedPosition => ({
+      originX,
+      originY: y,
+      overlayX: originX === 'start' ? 'end' : 'start',
+      overlayY: y,
+    })),
+  );
+}
 
 function toDate(value: dayjs.ConfigType): Date | null {
   if (!value) return null;
@@ -167,7 +183,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     const overlay = createConnectedOverlay(this.injector, {
       origin: this.element,
       anchor: this.element,
-      positions: dropDownPositions,
+      positions: [...dropDownPositions, ...besideField(this.element)],
       panelClass: this.themes.className,
       scrolling: 'block',
     });
