@@ -128,8 +128,8 @@ test('a range that was just typed is printed by the first press, however slowly 
         window.print = () => resolve(document.querySelector('app-export')!.textContent);
       }),
   );
-  await openExport(page, '#control-room');
-  await expect(page.getByRole('dialog').locator('app-spinner')).toHaveCount(0);
+  await openExport(page, '#storm-desk');
+  await expect(page.getByRole('dialog')).toContainText('No messages found');
   let release = () => {};
   server.faults.next('/message/content', { heldUntil: new Promise<void>((resolve) => (release = resolve)) });
   await page.getByRole('combobox', { name: 'From' }).fill('1/1/2020');
@@ -138,7 +138,7 @@ test('a range that was just typed is printed by the first press, however slowly 
   await expect(page.getByRole('dialog').locator('app-spinner')).toBeVisible();
   await page.mouse.up();
   release();
-  expect(await printed).toContain('Gateways can run');
+  expect(await printed).toContain('Wind 91 km/h');
 });
 
 test('the print page holds the newest 400 messages of its range when it is printed', async ({

@@ -245,6 +245,7 @@ test('a deactivated person loses the organisation at once, and is signed out on 
   server.faults.next('/manage/remove_all_devices_by_user', 'lost answer');
   await confirm(page, 'Delete all devices');
   await expect(dialog(page)).toContainText('No active devices available.');
+  await expect(otherPage.getByText('Your session has ended.')).toBeVisible();
 });
 
 test("resets a member's second factor with the administrator's own", async ({ page, server }) => {

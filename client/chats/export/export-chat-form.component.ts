@@ -91,6 +91,10 @@ export class ExportChatFormComponent {
   protected readonly archive = computed(() => unlessFailed(this.wholeChat.value()));
   private readonly datePickers = viewChildren(DateTimePickerComponent);
   protected readonly hasWrongDate = computed(() => this.datePickers().some((picker) => picker.isWrong()));
+  /** What there is to export is not known yet, as right after a date was typed. */
+  protected readonly isPending = computed(
+    () => this.reading().isLoading() || this.datePickers().some((picker) => picker.isOpen()),
+  );
   protected readonly canExport = computed(() =>
     this.isZip() ? !!this.archive()?.records.length : this.messages().length > 0,
   );
@@ -105,7 +109,7 @@ export class ExportChatFormComponent {
       : csvSize;
   });
 
-  /** Pressed while the messages load, as they do right after a date was typed. Another choice takes it back. */
+  /** The button was pressed. Another choice takes it back. */
   protected readonly isWanted = linkedSignal({
     source: () => [this.exportType(), this.startDate(), this.endDate()],
     computation: () => false,
@@ -113,19 +117,17 @@ export class ExportChatFormComponent {
 
   constructor() {
     effect(() => {
-      const isUnread = this.showErrorModal() && !this.isZip();
-      if (!this.isWanted() || this.reading().isLoading() || isUnread) return;
+      const hasNotice = this.showErrorModal() && !this.isZip();
+      if (!this.isWanted() || this.isPending() || hasNotice) return;
       untracked(() => {
         this.isWanted.set(false);
-        if (this.canExport()) this.export();
+        // Not while the screens are drawn: what is behind the dialog has to be hidden before it, or gets the focus.
+        if (this.canExport() && !this.hasWrongDate()) queueMicrotask(() => this.export());
       });
     });
   }
 
-  protected export(): void {
-    // A tap leaves the date field and presses the button before the screen can lock it.
-    if (this.hasWrongDate()) return;
-    if (this.reading().isLoading()) return this.isWanted.set(true);
+  private export(): void {
     const archive = this.archive();
     if (!archive) return void this.print.printChatExport(this.chat(), this.startDate(), this.endDate());
     this.exports.saveArchive(this.chat(), archive, !!this.includeFiles());

@@ -102,6 +102,8 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   private readonly layers = inject(BackLayers);
 
   protected readonly overlay = signal<OverlayRef | undefined>(undefined);
+  /** Another date may come. */
+  readonly isOpen = computed(() => !!this.overlay());
   /** What the user has entered since the panel opened. */
   protected readonly entered = signal<Date | null>(null);
   protected readonly locale = toSignal(this.translations.onLangChange.pipe(map(({ lang }) => lang)), {
