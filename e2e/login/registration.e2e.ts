@@ -219,5 +219,7 @@ test('somebody takes back an account whose address another person has changed', 
   await press(page, 'This was not me');
   await enterNewPassword(page);
   await expect(page).toHaveURL(/start\/login$/);
+  // The browser may not close in the middle of the reload that ends the session.
+  await expect(page.getByText('Your session has ended.')).toBeVisible();
   await Client.signIn(server, lene.email, PASSWORD);
 });
