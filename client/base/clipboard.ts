@@ -20,6 +20,13 @@ export function clipboardItem(forms: Record<string, string | Promise<string>>): 
   return new ClipboardItem(Object.fromEntries(blobs) as Record<string, Promise<Blob>>);
 }
 
+/** The files that are meant by a paste. Office programs put a picture of copied cells or words beside them. */
+export function pastedFiles({ clipboardData: copied }: ClipboardEvent): File[] {
+  const files = [...(copied?.files ?? [])];
+  const page = new DOMParser().parseFromString(copied?.getData('text/html') ?? '', 'text/html');
+  return page.body.textContent.trim() ? files.filter(({ type }) => !type.startsWith('image/')) : files;
+}
+
 /** For pages without the clipboard interface, such as those served without encryption. */
 export async function copyWithTextareaFallback(data: ClipboardItem | string): Promise<boolean> {
   const area = document.createElement('textarea');

@@ -338,6 +338,8 @@ test('pasted code keeps its indentation, a link its address, and a table its row
       (editor, forms) => {
         const clipboardData = new DataTransfer();
         for (const [type, form] of Object.entries(forms)) clipboardData.setData(type, form);
+        // Spreadsheets add a picture of the cells.
+        clipboardData.items.add(new File(['cells'], 'image.png', { type: 'image/png' }));
         editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
       },
       { 'text/html': html, 'text/plain': plain },

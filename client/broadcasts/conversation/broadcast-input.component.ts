@@ -14,6 +14,7 @@ import {
   viewChild,
 } from '@angular/core';
 import type { BroadcastList } from '@api/broadcasts/broadcast-list';
+import { pastedFiles } from '@base/clipboard';
 import { ComposerEmojiPanelComponent } from '@chats/entries/composer';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import type { CloudFile } from '@core/models/files/cloud-file';
@@ -110,8 +111,8 @@ export class BroadcastInputComponent {
     this.focusWhenShown();
   }
 
-  protected paste({ clipboardData }: ClipboardEvent): void {
-    const images = [...(clipboardData?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
+  protected paste(event: ClipboardEvent): void {
+    const images = pastedFiles(event).filter(({ type }) => type.startsWith('image/'));
     if (images.length) this.attach.emit(images);
   }
 

@@ -15,6 +15,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
+import { pastedFiles } from '@base/clipboard';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { TextFormat, joinContents, readDocument } from '@core/models/chats/editor-document';
 import type { CloudFile } from '@core/models/files/cloud-file';
@@ -287,9 +288,9 @@ export class ChatInputComponent {
     this.focus();
   }
 
-  protected addPastedFiles({ clipboardData }: ClipboardEvent): void {
+  protected addPastedFiles(event: ClipboardEvent): void {
     if (!this.textEditor().hasFocus()) return;
-    for (const file of clipboardData?.files ?? []) this.addedFileFromClipboard.emit([makeFileToSend(file)]);
+    for (const file of pastedFiles(event)) this.addedFileFromClipboard.emit([makeFileToSend(file)]);
   }
 
   /** Each chat has its own text. A chat that only changed keeps what is being written. */
