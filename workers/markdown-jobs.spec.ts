@@ -16,6 +16,11 @@ describe('markdown worker', () => {
     ['~~a~~ `*b*` \\*c*', '<s>a</s> <code class="inline">*b*</code> *c*'],
     ['https://a.org/pkg/__init__.py a.org/*x*/~~y~~/z', 'https://a.org/pkg/__init__.py a.org/*x*/~~y~~/z'],
     ['**https://a.org/_b_/c**, _www.a.org/d_', '<strong>https://a.org/_b_/c</strong>, <em>www.a.org/d</em>'],
+    [
+      String.raw`**New:** \\srv1\plans\_old\a_b.pdf, **C:\_x\**, D:\a\(b)` + '\\\nnext \\*c*',
+      String.raw`<strong>New:</strong> \\srv1\plans\_old\a_b.pdf, <strong>C:\_x\</strong>, D:\a\(b)` +
+        '\\\nnext *c*',
+    ],
     ['2 * 3 * 4', '2 * 3 * 4'],
     ['Order 3*4*5, code 12**34**56, *3*4*', 'Order 3*4*5, code 12**34**56, <em>3*4</em>'],
     ['half*way*, 5*th*', 'half<em>way</em>, 5<em>th</em>'],

@@ -40,7 +40,7 @@ export function createRenderers(enableHighlighting: boolean): MarkdownRenderers 
   styled.block.ruler.at('paragraph', paragraph('<br>'));
   plain.block.ruler.at('paragraph', paragraph('\n'));
   for (const parser of [styled, plain]) {
-    parser.inline.ruler.before('strikethrough', 'plain', markInPlainText);
+    parser.inline.ruler.before('escape', 'plain', markInPlainText);
     parser.inline.ruler.before('strikethrough', 'number', markInNumber);
     parser.renderer.rules['text'] = (tokens, index) => tokens[index].content;
     parser.renderer.rules['paragraph_open'] = () => '';
@@ -70,13 +70,16 @@ const afterAddress = /(?:[*_~.,;:!?)\]'"]|&(?:quot|gt|#\w+);){1,12}$/;
 /** Words with a single star inside, as in "Kund*innen", and names from programs, as in "__init__.py". */
 const plainWord =
   /(?<![\p{L}\p{M}\p{N}*~])[\p{L}\p{M}\p{N}]+\*[\p{L}\p{M}\p{N}]+(?![\p{L}\p{M}\p{N}*~])|(?<!\w)__\w+__(?=\.[a-z]|\()/gu;
+/** A folder or file on a Windows computer, as in "\\server\_old" or "C:\_old\". */
+const path = /(?:(?<!\\)\\\\(?=[\p{L}\p{N}])|(?<![\p{L}\p{N}])[a-z]:\\)[^\s<`]*/giu;
 const mark = /[*_~]/g;
+const markOrBackslash = /[*_~\\]/g;
 const plainMarksOf = new WeakMap<StateInline, ReadonlySet<number>>();
 
-/** Takes a mark inside an address or a plain word as text: "pkg/__init__.py" names a file. */
+/** Takes a mark inside an address, a path or a plain word as text: "pkg/__init__.py" names a file. */
 function markInPlainText(state: StateInline, silent: boolean): boolean {
   const { src, pos } = state;
-  if (!'*_~'.includes(src[pos])) return false;
+  if (!'*_~\\'.includes(src[pos])) return false;
   let plain = plainMarksOf.get(state);
   if (!plain) plainMarksOf.set(state, (plain = plainMarksIn(src)));
   if (!plain.has(pos)) return false;
@@ -87,11 +90,13 @@ function markInPlainText(state: StateInline, silent: boolean): boolean {
 
 function plainMarksIn(text: string): ReadonlySet<number> {
   const marks = new Set<number>();
-  const addMarksOf = (part: string, start: number) => {
-    for (const { index } of part.matchAll(mark)) marks.add(start + index);
+  const addMarksOf = (part: string, start: number, which = mark) => {
+    for (const { index } of part.matchAll(which)) marks.add(start + index);
   };
   for (const { 0: found, index } of text.matchAll(address))
     addMarksOf(found.replace(afterAddress, ''), index);
+  for (const { 0: found, index } of text.matchAll(path))
+    addMarksOf(found.replace(afterAddress, ''), index, markOrBackslash);
   for (const { 0: found, index } of text.matchAll(plainWord)) addMarksOf(found, index);
   return marks;
 }
