@@ -5,5 +5,5 @@ import { allPages } from './page';
 
 it('gives up a list that never ends', async () => {
   const full = () => of({ items: [], received: 1000 });
-  expect(await allPages(1000, full)).toBeInstanceOf(ApiError);
+  expect(await allPages(full)).toBeInstanceOf(ApiError);
 });

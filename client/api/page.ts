@@ -19,11 +19,10 @@ export interface Page<T> {
 }
 
 /**
- * Every page in turn from an offset on, until one has fewer than `size`; a failed page or an endless list fails the whole.
+ * Every page in turn from an offset on, until one can only be the last; a failed page or an endless list fails the whole.
  * A plain list is a page from which nothing was left out.
  */
 export async function allPages<T>(
-  size: number,
   fetch: (offset: number) => Observable<Page<T> | T[] | ApiError>,
   offset = 0,
   query: Query = firstValueFrom,
@@ -34,7 +33,7 @@ export async function allPages<T>(
     if (answer instanceof ApiError) return answer;
     const { items, received } = Array.isArray(answer) ? { items: answer, received: answer.length } : answer;
     all.push(...items);
-    if (received < size) return all;
+    if (received < SMALLEST_PAGE) return all;
     offset += received;
   }
   return new ApiError();

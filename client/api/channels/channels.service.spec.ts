@@ -289,19 +289,19 @@ describe('members', () => {
     members: Array.from({ length: count }, (_, at) => ({ id: from + at })),
   });
 
-  it('are loaded to the end although the own record is left out of a page', async () => {
+  it('are loaded to the end, however many a page holds', async () => {
     const harness = new ApiHarness(chatFakes()).answer(
       '/channels/members',
       page(1, 100),
-      page(101, 100),
-      page(201, 38),
+      page(101, 50),
+      page(151, 9),
     );
     const service = harness.inject(ChannelsService);
     await service.getAllChannelMembers(7);
-    expect(harness.sent.map(({ form }) => form['offset'])).toEqual(['0', '100', '200']);
+    expect(harness.sent.map(({ form }) => form['offset'])).toEqual(['0', '100', '150']);
     expect(service.gotAllChannelMembers$.value).toMatchObject({
       channelId: 7,
-      channelMembers: { length: 237 },
+      channelMembers: { length: 158 },
     });
   });
 

@@ -131,7 +131,6 @@ export class ChannelsService extends BaseApiService {
     loaded: readonly User[] = [],
   ): Promise<User[] | ApiError> {
     const rest = await allPages(
-      MEMBER_PAGE,
       (next) => this.members(channelId, { limit: MEMBER_PAGE, offset: next }),
       offset,
     );

@@ -106,7 +106,7 @@ export class UsersService extends BaseApiService {
         { company: companyId, limit: pageSize, offset, key_hashes: !withKey },
         users,
       );
-    return inSteps(() => allPages(pageSize, page));
+    return inSteps(() => allPages(page));
   }
 
   grouped(companyId: number, type = 'all'): Observable<NamedUsers[] | ApiError> {

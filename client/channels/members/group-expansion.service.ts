@@ -1,5 +1,5 @@
 import { Injectable, inject } from '@angular/core';
-import { allPages, SMALLEST_PAGE } from '@api/page';
+import { allPages } from '@api/page';
 import { GroupsService } from '@api/users/groups.service';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
@@ -28,9 +28,7 @@ export class GroupExpansionService {
   }
 
   private async membersOf(group: UserGroup): Promise<User[] | ApiError> {
-    const members = await allPages(SMALLEST_PAGE, (offset) =>
-      this.groups.listMembers(group.id, PAGE_SIZE, offset),
-    );
+    const members = await allPages((offset) => this.groups.listMembers(group.id, PAGE_SIZE, offset));
     if (!(members instanceof ApiError)) group.members = members;
     return members;
   }

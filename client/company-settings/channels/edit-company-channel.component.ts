@@ -10,7 +10,7 @@ import {
 } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import { orStored } from '@api/steps';
-import { allPages, LARGEST_PAGE, SMALLEST_PAGE } from '@api/page';
+import { allPages, LARGEST_PAGE } from '@api/page';
 import {
   channelChanges,
   ChannelFormComponent,
@@ -146,9 +146,7 @@ export class EditCompanyChannelComponent {
   private async readLatest(): Promise<Chat | ApiError> {
     const { id, name } = this.channel();
     const list = (search: string) =>
-      allPages(SMALLEST_PAGE, (offset) =>
-        this.manage.getChannels(this.company.id, { search, offset, limit: LARGEST_PAGE }),
-      );
+      allPages((offset) => this.manage.getChannels(this.company.id, { search, offset, limit: LARGEST_PAGE }));
     const found = findLatest(await list(name), id);
     return found instanceof ApiError && found.shortMessage === GONE ? findLatest(await list(''), id) : found;
   }

@@ -56,7 +56,7 @@ export class ChannelPermissionsManagementTableDataManager extends LazyTableLoade
   /** Whether the channel has managers, and these users are all of them. It asks the server, whatever is loaded. */
   async areAllManagers(userIds: readonly number[]): Promise<boolean | ApiError> {
     const listing = { filter: ManageChannelMembersFilter.Managers, limit: MANAGERS_OF_A_PAGE, sorting: null };
-    const managers = await allPages(MANAGERS_OF_A_PAGE, (offset) =>
+    const managers = await allPages((offset) =>
       this.manage.listChannelMembers(this.companyId, this.channelId(), { ...listing, offset }),
     );
     if (managers instanceof ApiError) return managers;

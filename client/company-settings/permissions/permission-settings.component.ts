@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject } from '@angular/core';
 import { PermissionsService } from '@api/company/permissions.service';
 import { ManageService } from '@api/manage/manage.service';
-import { allPages, LARGEST_PAGE, SMALLEST_PAGE } from '@api/page';
+import { allPages, LARGEST_PAGE } from '@api/page';
 import { Role } from '@core/models/company/role';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
@@ -103,7 +103,7 @@ export class PermissionSettingsComponent implements RolesPage {
 
   private listHolders({ id }: Role): Promise<User[] | ApiError> {
     const options = { roleIds: [id], limit: LARGEST_PAGE };
-    return allPages(SMALLEST_PAGE, (offset) => this.manage.listUsers(this.companyId, { ...options, offset }));
+    return allPages((offset) => this.manage.listUsers(this.companyId, { ...options, offset }));
   }
 
   private async save(role: Role): Promise<true | ApiError> {

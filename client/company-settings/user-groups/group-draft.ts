@@ -1,6 +1,6 @@
 import { computed, inject, signal } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
-import { allPages, LARGEST_PAGE, SMALLEST_PAGE } from '@api/page';
+import { allPages, LARGEST_PAGE } from '@api/page';
 import { diffLists } from '@base/utils';
 import type { User } from '@core/models/people/user';
 import { UserGroup } from '@core/models/people/user-group';
@@ -147,7 +147,7 @@ export class GroupDraft {
     list: (page: { limit: number; offset: number }) => Observable<T[] | ApiError>,
     query: Query,
   ): Promise<T[] | ApiError> {
-    return allPages(SMALLEST_PAGE, (offset) => list({ limit: LARGEST_PAGE, offset }), 0, query);
+    return allPages((offset) => list({ limit: LARGEST_PAGE, offset }), 0, query);
   }
 
   private async saveMembers(

@@ -1,5 +1,5 @@
 import type { ManageService } from '@api/manage/manage.service';
-import { allPages, LARGEST_PAGE, SMALLEST_PAGE } from '@api/page';
+import { allPages, LARGEST_PAGE } from '@api/page';
 import { diffLists } from '@base/utils';
 import type { User } from '@core/models/people/user';
 import type { UserAttributeValue } from '@core/models/people/user-attribute';
@@ -49,7 +49,7 @@ async function firstRefusal(requests: readonly Observable<unknown>[]): Promise<A
 type UserList = Pick<ManageService, 'listUsers'>;
 
 const readAll = (manage: UserList, companyId: number): Promise<User[] | ApiError> =>
-  allPages(SMALLEST_PAGE, (offset) => manage.listUsers(companyId, { limit: LARGEST_PAGE, offset }));
+  allPages((offset) => manage.listUsers(companyId, { limit: LARGEST_PAGE, offset }));
 
 /**
  * A server changes all whom a request names, or nobody. Another administrator may have removed some of them since they

@@ -165,7 +165,7 @@ export class DeviceTrackerService {
     // The invited first: somebody who accepts between the two lists is then in both, not in neither.
     for (const filter of withPending ? [MembershipPending, Members] : [Members]) {
       const page = (offset: number) => this.channels.members(chatId, { ...listing, filter, offset });
-      users.push(...(await answerOf(allPages(MEMBER_PAGE, page))));
+      users.push(...(await answerOf(allPages(page))));
     }
     return uniqueUsers(users);
   }

@@ -114,7 +114,7 @@ export class RoomKeysService {
   private async isInvitedBy(mxId: string, roomId: string): Promise<boolean> {
     const user = await this.tracker.findUser({ mxId });
     const page = (offset: number) => this.channels.listInvites(null, offset, INVITE_PAGE);
-    const invites = await answerOf(allPages(INVITE_PAGE, page));
+    const invites = await answerOf(allPages(page));
     const invite = invites.find(({ channel }) => channel?.mxRoomId === roomId);
     return !!user && invite?.sender?.id === user.id;
   }

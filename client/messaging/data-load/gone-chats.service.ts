@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { MessageService } from '@api/messages/message.service';
-import { SMALLEST_PAGE, allPages } from '@api/page';
+import { allPages } from '@api/page';
 import { type Chat, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
@@ -64,7 +64,7 @@ export class GoneChatsService {
   private archivedAmong(missing: readonly Chat[]): Observable<readonly Chat[]> {
     const oldest = Math.min(...missing.map(({ lastAction }) => lastAction.getTime() || 0));
     const since = new Date(Math.max(oldest - CLOCK_TOLERANCE_MS, 0));
-    const pages = allPages(SMALLEST_PAGE, (offset) =>
+    const pages = allPages((offset) =>
       this.messages.getConversations({ limit: ARCHIVE_PAGE, offset, archive: true, since }),
     );
     return from(pages).pipe(

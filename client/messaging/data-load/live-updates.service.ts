@@ -183,7 +183,7 @@ export class LiveUpdatesService {
     // All that are listed: what was read on another device meanwhile may stand anywhere among them.
     const listed = this.chats.conversations;
     const wanted = Math.max(SMALLEST_PAGE, listed.length);
-    const pages = allPages(SMALLEST_PAGE, (offset) => {
+    const pages = allPages((offset) => {
       const limit = Math.min(wanted - offset, LARGEST_PAGE);
       if (limit <= 0) return of({ items: [], received: 0 });
       return this.messages.getConversations({ limit, offset, archive: false }).pipe(
@@ -318,7 +318,7 @@ export class LiveUpdatesService {
   /** In the list, which begins with the newest. */
   private async findConversations(ids: Set<number>): Promise<void> {
     const limit = Math.min(SMALLEST_PAGE + ids.size, LARGEST_PAGE);
-    await allPages(SMALLEST_PAGE, (offset) => {
+    await allPages((offset) => {
       if (!ids.size) return of({ items: [], received: 0 });
       const askedAt = performance.now();
       return this.messages.getConversations({ limit, offset, archive: false }).pipe(

@@ -80,7 +80,7 @@ export function serverCalls(injector: Injector, find: (name: string) => Promise<
     /** All texts of a chat, the oldest first. */
     async wholeHistory(name: string): Promise<string[]> {
       const chat = await find(name);
-      const all = await allPages(PAGE, (offset) => messages.getMessages(chat, { limit: PAGE, offset }));
+      const all = await allPages((offset) => messages.getMessages(chat, { limit: PAGE, offset }));
       if (all instanceof ApiError) throw new Error('The history could not be read.');
       return all.sort((one, other) => one.id - other.id).map(({ text }) => text);
     },

@@ -135,7 +135,7 @@ export async function loadSurveyForm(
 }
 
 async function invitedChannelIds(service: SurveyService, surveyId: number): Promise<number[]> {
-  const channels = await allPages(INVITES_PAGE, (offset) =>
+  const channels = await allPages((offset) =>
     service.listInvites(surveyId, SurveyInviteType.Channels, offset, INVITES_PAGE),
   );
   if (channels instanceof ApiError) throw channels;
