@@ -54,11 +54,15 @@ export class BroadcastService {
     });
   }
 
-  /** Asks again without a sign of it, as another device may have changed the lists. */
+  /**
+   * Asks again without a sign of it, as another device may have changed the lists. If the open one is gone, no other takes
+   * its place: whoever is typing would write to its people.
+   */
   async refresh(): Promise<void> {
     const { changes } = this;
     const lists = await firstValueFrom(this.api.list());
-    if (!(lists instanceof ApiError) && changes === this.changes) this.publish(lists);
+    if (lists instanceof ApiError || changes !== this.changes) return;
+    this.publish(lists, this.actualBroadcast$.value?.id ? new BroadcastList() : lists.at(0));
   }
 
   /** The list as it is now, which then shows. One that is gone stays on the screen, with what was written to it. */
@@ -132,10 +136,10 @@ export class BroadcastService {
     this.searchTerm$.next(term);
   }
 
-  private publish(lists: readonly BroadcastList[]): void {
+  private publish(lists: readonly BroadcastList[], inPlaceOfGone = lists.at(0)): void {
     const selected = this.actualBroadcast$.value?.id;
     this.changes++;
     this.broadcasts$.next(lists);
-    this.setActualBroadcast(lists.find(({ id }) => id === selected) ?? lists.at(0));
+    this.setActualBroadcast(lists.find(({ id }) => id === selected) ?? inPlaceOfGone);
   }
 }

@@ -252,6 +252,15 @@ test('a list is edited, loses a recipient and is deleted, and every refusal is s
   await expect(page.locator('app-broadcasts-wrapper').getByRole('listitem')).toHaveCount(2);
 });
 
+test('no other list takes the place of one that was deleted on another device', async ({ page, server }) => {
+  await openBroadcasts(page);
+  await composer(page).fill('For the sites');
+  server.state.broadcastLists.delete(listNamed(server, 'Site contacts').id);
+  await page.evaluate(() => ['blur', 'focus'].forEach((name) => dispatchEvent(new Event(name))));
+  await expect(page.locator('app-broadcasts-wrapper').getByRole('listitem')).toHaveCount(2);
+  await expect(composer(page)).toHaveCount(0);
+});
+
 test('a panel that lies over a list gives it free', async ({ page }) => {
   await page.setViewportSize({ width: 1000, height: 700 });
   await openBroadcasts(page);
@@ -332,7 +341,10 @@ test('several files ask once about changed recipients, and tell once that their 
   await press(page, 'Visitor days');
   await sendFiles('visit.txt');
   answer();
-  for (const name of ['Site contacts', 'Visitor days']) {
+  const names = ['Site contacts', 'Visitor days'];
+  // The answers come at the same moment, in any order.
+  if ((await question.textContent())!.includes(names[1])) names.reverse();
+  for (const name of names) {
     await expect(question).toContainText(name);
     await press(question, 'Send');
   }
