@@ -11,6 +11,7 @@ import { NEVER, Subject } from 'rxjs';
 import { matchEventsToDays, rangeOfView, readViewDate } from './calendar-dates';
 import { EventRepeatOption } from './event-repeat-option';
 import {
+  areAtOnce,
   getEventFormValue,
   getEventFromEventForm,
   startDateBeforeEndDateValidations,
@@ -45,6 +46,22 @@ it('lists an event on every day that it reaches into', () => {
   const day = dayjs('2024-05-08');
   const cells = matchEventsToDays(events, rangeOfView('weekly', day), day);
   expect(cells.map((cell) => cell.events.map(({ id }) => id))).toEqual([[1], [1, 2], [], [], [], [], [3]]);
+});
+
+it.each([
+  ['10:00', '11:00', '11:00', '12:00', false],
+  ['10:00', '11:00', '10:59', '12:00', true],
+  ['11:00', '11:00', '11:00', '12:00', true],
+  ['11:00', '12:00', '09:00', '10:00', false],
+])('from %s to %s and from %s to %s take place at once: %s', (start, end, from, to, expected) => {
+  const [one, other] = [
+    [start, end],
+    [from, to],
+  ].map((span) => {
+    const [first, last] = span.map((time) => unix(`2024-05-13 ${time}`));
+    return event({ start: first, end: last });
+  });
+  expect([areAtOnce(one, other), areAtOnce(other, one)]).toEqual([expected, expected]);
 });
 
 it.each([

@@ -1,4 +1,10 @@
-import { dateOfMidnight, lastMinuteOfDay, localTimesOf } from '@base/event-days';
+import {
+  dateOfMidnight,
+  daysOfEvent,
+  type EventTimes,
+  lastMinuteOfDay,
+  localTimesOf,
+} from '@base/event-days';
 import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
@@ -110,6 +116,16 @@ export function endAfter(start: Date, length: number, allDay: boolean): Date {
   if (!allDay) return new Date(start.getTime() + length);
   const days = Math.max(1, Math.round(length / (24 * DEFAULT_LENGTH)));
   return lastMinuteOfDay(dayjs(start).add(days - 1, 'day'));
+}
+
+/** A server may also list what only touches the time asked for. */
+export function areAtOnce(one: EventTimes, other: EventTimes): boolean {
+  const follows = (next: EventTimes, former: EventTimes) =>
+    !next.allDay && !former.allDay && next.start >= former.end && former.end > former.start;
+  // The instants of an all-day event from another time zone reach into a day that it does not cover.
+  const [days, others] = [daysOfEvent(one), daysOfEvent(other)];
+  const areApart = others.first.isAfter(days.last) || others.last.isBefore(days.first);
+  return !areApart && !follows(one, other) && !follows(other, one);
 }
 
 function isDaylightSavingTime(): boolean {

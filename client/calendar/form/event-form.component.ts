@@ -13,7 +13,7 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { EventsService } from '@api/calendar/events.service';
-import { daysOfEvent, lastMinuteOfDay } from '@base/event-days';
+import { lastMinuteOfDay } from '@base/event-days';
 import { CalendarEvent, type CalendarEventType } from '@core/models/calendar/calendar-event';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -41,6 +41,7 @@ import { inviteeOf } from '../invitees';
 import { injectOwnChannels } from '../page/own-channels';
 import { ChannelChooserComponent } from './channel-chooser.component';
 import {
+  areAtOnce,
   type Author,
   channelTypeEventHasChannelsSelected,
   DEFAULT_LENGTH,
@@ -259,13 +260,7 @@ export class EventFormComponent {
   private async checkConflicts(event: CalendarEvent): Promise<boolean | ApiError> {
     const listed = await firstValueFrom(this.api.list(event.start, event.end));
     if (listed instanceof ApiError) return listed;
-    // The instants of an all-day event from another time zone reach into a day that it does not cover.
-    const { first, last } = daysOfEvent(event);
-    const hasConflict = listed.some((other) => {
-      const days = daysOfEvent(other);
-      return other.id !== event.id && !days.first.isAfter(last) && !days.last.isBefore(first);
-    });
-    if (!hasConflict) return true;
+    if (!listed.some((other) => other.id !== event.id && areAtOnce(event, other))) return true;
     return this.dialogs.confirm({
       title: `${TEXTS}.confirmationModal.title`,
       message: `${TEXTS}.confirmationModal.message`,
