@@ -44,9 +44,9 @@ export function succeeded(payload: Json): true {
 export class KeyApiService extends BaseApiService {
   private readonly devices = inject(DeviceEncryption);
 
-  /** The account password's bcrypt hash. */
+  /** The account password's bcrypt hash. Who signs in by another way may have none. */
   getPassword(): Observable<string | ApiError> {
-    return this.call('/security/get_password', {}, ({ password }) => required<string>(password));
+    return this.call('/security/get_password', {}, ({ password }) => text(password));
   }
 
   /** Null only when the server says that there is no such key. */

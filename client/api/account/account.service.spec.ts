@@ -1,8 +1,10 @@
 import { SearchFilter } from '@core/models/people/user-search';
 import { SortingEnum } from '@core/models/sorting';
 import { ApiError } from '@core/request/api-error';
+import { SecurityService } from '@crypto/security.service';
 import { AccountService } from './account.service';
 import { ApiHarness, testCalls } from '../testing/api-harness';
+import { chatFakes } from '../testing/chat-fakes';
 
 testCalls(AccountService, {
   changeStatus: [(s) => s.changeStatus('busy'), '/account/change_status', { status: 'busy' }],
@@ -75,6 +77,7 @@ it('believes a change only when the server says that it was made', async () => {
       '/account/change_status',
       { status: { id: 4, name: 'busy' } },
       { success: 1, status: { id: 4, name: 'busy', notifications: '0' } },
+      { success: 1, status: null },
     )
     .answer('/account/delete', { success: false }, { success: true })
     .answer('/users/me', { user: {} });
@@ -85,7 +88,13 @@ it('believes a change only when the server says that it was made', async () => {
     name: 'busy',
     notifications: false,
   });
+  expect(await harness.result(account.changeStatus(''))).toBeNull();
   expect(await harness.result(account.delete())).toBeInstanceOf(ApiError);
   expect(await harness.result(account.delete())).toBe(true);
   expect(await harness.result(account.info())).toBeInstanceOf(ApiError);
+});
+
+it('takes no password for that of an account without one', async () => {
+  const harness = new ApiHarness(chatFakes()).answer('/security/get_password', { password: null });
+  expect(await harness.inject(SecurityService).isAccountPassword('Quiet-Lighthouse-42')).toBe(false);
 });

@@ -29,11 +29,12 @@ const ownUser = (payload: Json) => {
 /** The signed-in user's own account. */
 @Injectable({ providedIn: 'root' })
 export class AccountService extends BaseApiService {
-  changeStatus(status: string): Observable<UserStatus | ApiError> {
+  /** Null when there is none any more. */
+  changeStatus(status: string): Observable<UserStatus | null | ApiError> {
     return this.call(
       '/account/change_status',
       { status },
-      (p) => holds(p.success) && required(model(UserStatus, p.status)),
+      (p) => holds(p.success) && model(UserStatus, p.status),
     );
   }
 

@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import type { PasswordRestrictions } from '@core/models/company/company';
+import { type PasswordRestrictions, readPasswordRestrictions } from '@core/models/company/company';
 import {
   AuthRequestResponse,
   DeviceAuthRequest,
@@ -123,7 +123,7 @@ export class AuthService extends BaseApiService {
   }
 
   getPasswordRestrictions(token: string, email: string): Observable<PasswordRestrictions | ApiError> {
-    const read = (p: any) => required<PasswordRestrictions>(p.password_restrictions);
+    const read = (p: any) => required(readPasswordRestrictions(p.password_restrictions));
     return this.call('/auth/get_password_restrictions', { token, email }, read, { session: 'none' });
   }
 

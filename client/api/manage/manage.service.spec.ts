@@ -524,6 +524,16 @@ describe('answers to administrators', () => {
     });
   });
 
+  it('counts an import that is told in texts', async () => {
+    const harness = new ApiHarness().answer('/manage/import_status', {
+      import_status: { created: '6', queued: '50' },
+    });
+    expect(await harness.result(harness.inject(ManageService).importStatus('t'))).toEqual({
+      created: 6,
+      queued: 50,
+    });
+  });
+
   it('reads servers from an object, and the texts of the tool asked for', async () => {
     const harness = new ApiHarness()
       .answer('/manage/list_federation_servers', { federation_servers: { 9: { id: 9 }, 2: { id: 2 } } })

@@ -8,7 +8,7 @@ import { ShareLink, type ShareLinkDetails } from '@core/models/files/share-link'
 import { User } from '@core/models/people/user';
 import { CompanyUserAttribute, UserAttributeValue } from '@core/models/people/user-attribute';
 import { ListSorting, UserGroup } from '@core/models/people/user-group';
-import { integer, listOf, listOfValues, model, type Json } from '@core/models/reading';
+import { integer, integerOr, listOf, listOfValues, model, type Json } from '@core/models/reading';
 import { FederationServer } from '@core/models/server/server-administration';
 import { SortingEnum } from '@core/models/sorting';
 import { ApiError, required } from '@core/request/api-error';
@@ -119,9 +119,10 @@ export class ManageService extends BaseApiService {
 
   /** How far the server is with an import; it is finished when `created` equals `queued`. */
   importStatus(token: string): Observable<ImportStatus | ApiError> {
-    return this.call('/manage/import_status', { hash: token }, (p) =>
-      required<ImportStatus>(p.import_status),
-    );
+    return this.call('/manage/import_status', { hash: token }, (p) => {
+      const { created, queued } = required<Json>(p.import_status);
+      return { created: integerOr(created, 0), queued: integerOr(queued, 0) };
+    });
   }
 
   sendEmailInvite(userId: number, email: string): Observable<true | ApiError> {

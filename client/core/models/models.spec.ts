@@ -203,6 +203,11 @@ const oddRecords: [type: new () => Deserializable, sent: Json, read: Json][] = [
     { create_channel: 'false', limit_communication: '0' },
     { createChannel: false, limitCommunication: false },
   ],
+  [
+    CompanySettings,
+    { password_restrictions: { pw_restrictions: '0', pw_numbers: null, pw_min_length: '10' } },
+    { password_restrictions: { pw_restrictions: false, pw_min_length: 10 } },
+  ],
   [LdapServer, { encrypt_channels: '0' }, { encryptChannels: false, active: null }],
   [UserGroup, { members: [{}, {}, {}] }, { count: 3, companyId: null }],
   [

@@ -69,6 +69,15 @@ export interface PasswordRestrictions {
   pw_specialchars?: boolean;
 }
 
+/** What the record leaves out stays out: the form knows what holds then. */
+export function readPasswordRestrictions(json: Json): PasswordRestrictions | null {
+  if (!json) return null;
+  const sent = Object.entries<Json>(json).filter(([, value]) => value !== null);
+  return Object.fromEntries(
+    sent.map(([name, value]) => [name, name === 'pw_min_length' ? integerOr(value, 0) : setting(value)]),
+  );
+}
+
 /** For organisations that ask for nothing of their own. */
 export const defaultPasswordRestrictions: Required<PasswordRestrictions> = {
   pw_restrictions: false,
@@ -148,7 +157,7 @@ export class CompanySettings extends Switches {
     this.membership_expired_notify_1 = integerOr(json.membership_expired_notify_1, 3);
     this.membership_expired_notify_2 = integerOr(json.membership_expired_notify_2, 0);
     this.membership_expired_notify_3 = integerOr(json.membership_expired_notify_3, 0);
-    this.password_restrictions = json.password_restrictions ?? null;
+    this.password_restrictions = readPasswordRestrictions(json.password_restrictions);
     this.status = listOf(UserStatus, json.status);
     this.ttl_content = integerOr(json.ttl_content, 0);
     this.ttl_marked_content = integerOr(json.ttl_marked_content, 0);
