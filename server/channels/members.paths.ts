@@ -12,6 +12,7 @@ import {
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import {
+  managersOf,
   readersOf,
   requireChannel,
   requireChannelMember,
@@ -30,7 +31,6 @@ import {
   memberId,
   memberIdsOf,
   memberOf,
-  membersOf,
   touchChat,
   type ChannelRecord,
 } from '../chats/tables';
@@ -243,7 +243,7 @@ function setManager(
   const { state } = call;
   const { chat, place } = requireManager(call, channel_id);
   const member = memberOf(state, place, user_id) ?? refuse('invalid_value', 'This user is not a member');
-  if (!manager && membersOf(state, place).filter((other) => other.manager).length === 1 && member.manager) {
+  if (!manager && managersOf(state, chat).every((id) => id === user_id)) {
     refuse('operation_failed', 'A channel needs a manager');
   }
   if (member.manager !== manager) {

@@ -16,7 +16,13 @@ import {
 } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import { maySeeChannel, requireChannel, requireChannelMember, requireManager } from '../chats/access';
+import {
+  managersOf,
+  maySeeChannel,
+  requireChannel,
+  requireChannelMember,
+  requireManager,
+} from '../chats/access';
 import { tellChannel } from '../chats/events';
 import { admit, dismiss, putMember } from '../chats/membership';
 import { deleteExpired, messagesOf } from '../chats/messages';
@@ -300,9 +306,10 @@ path('/channels/join', { channel_id: integer, password: text }, (call, { channel
   if (channel.encrypted || channel.type === 'closed') {
     // Somebody inside has to hand over the key first.
     putMember(state, channel, user.id, { confirmation: null });
-    const managers = managerIdsOf(state, place);
-    for (const id of managers) addNotification(state, id, 'membership_request', channel.id);
-    tellChannel(call, managers, 'channel_membershiprequest_created', channel, { users: [user.id] });
+    for (const id of managerIdsOf(state, place)) addNotification(state, id, 'membership_request', channel.id);
+    tellChannel(call, managersOf(state, channel), 'channel_membershiprequest_created', channel, {
+      users: [user.id],
+    });
   } else admit(call, channel, user.id);
   return { channel: channelView(call, channel) };
 });

@@ -4,6 +4,7 @@ import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
 import {
   chatAt,
+  managerIdsOf,
   memberIdsOf,
   memberOf,
   placeOf,
@@ -88,8 +89,12 @@ export const requireReadable = ({ state, user }: Caller, place: ChatPlace): Read
 export const readersOf = (state: State, chat: Readonly<ChatRecord>): number[] =>
   memberIdsOf(state, placeOfChat(chat)).filter((id) => mayBeIn(state, chat, id));
 
+/** Managers who may follow the channel at this moment. Others keep the role in case they return. */
+export const managersOf = (state: State, channel: Readonly<ChannelRecord>): number[] =>
+  managerIdsOf(state, placeOfChat(channel)).filter((id) => mayBeIn(state, channel, id));
+
 /** A conversation belongs to no organisation, but whoever has none any more is out of everything. */
-const mayBeIn = (state: State, chat: Readonly<ChatRecord>, userId: number): boolean =>
+export const mayBeIn = (state: State, chat: Readonly<ChatRecord>, userId: number): boolean =>
   chat.kind === 'conversation'
     ? currentMemberships(state, userId).length > 0
     : membershipOf(state, userId, chat.company_id) !== undefined;

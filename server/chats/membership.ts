@@ -1,5 +1,6 @@
 import type { Call } from '../kernel/path';
 import {
+  chatAt,
   isKeptByCompany,
   managerIdsOf,
   memberId,
@@ -20,7 +21,7 @@ import { isCurrent, membershipOf, type MembershipRecord } from '../company/table
 import { unixNow } from '../kernel/clock';
 import { announceDeparture } from '../people/presence';
 import type { State } from '../kernel/state';
-import { readersOf } from './access';
+import { mayBeIn, readersOf } from './access';
 import { tellChannel, tellMembersChanged } from './events';
 import { addChatEvent } from './messages';
 
@@ -77,7 +78,7 @@ export function admitAll(
   const others = readersOf(state, channel);
   const isPolling = hasRunningPoll(state, channel);
   // Whoever comes into a channel that all have left looks after it.
-  const heir = isKeptByCompany(channel) || memberIdsOf(state, place).length ? undefined : users[0];
+  const heir = isKeptByCompany(channel) || others.length ? undefined : users[0];
   for (const userId of users) {
     if (state.chatMembers.get(memberId(place, userId))) {
       addNotification(state, userId, 'membership_granted', channel.id);
@@ -119,14 +120,36 @@ export function dismissAll(
   tellChannel(teller, users, 'channel_membership_lost', channel);
   tellChannel(teller, readersOf(state, channel), 'channel_members_left', channel, { users });
 
-  // A channel without manager could never let anybody in again.
-  const left = membersOf(state, placeOfChat(channel));
-  if (!left.length) return deleteAbandoned(teller, channel);
-  if (!gone.some(({ manager }) => manager) || left.some(({ manager }) => manager)) return;
-  state.chatMembers.update(left[0], { manager: true });
+  deleteAbandoned(teller, channel);
+  if (gone.some(({ manager }) => manager)) handOn(teller, channel);
+}
+
+/** A channel without manager could never let anybody in again. */
+function handOn(teller: Teller, channel: Readonly<ChannelRecord>): void {
+  const { state } = teller;
+  const place = placeOfChat(channel);
+  const members = membersOf(state, place);
+  const present = members.filter(({ user_id }) => mayBeIn(state, channel, user_id));
+  const candidates = present.length ? present : members;
+  if (!candidates.length || candidates.some(({ manager }) => manager)) return;
+  const [heir] = candidates;
+  state.chatMembers.update(heir, { manager: true });
+  if (requestsOf(state, place).length) addNotification(state, heir.user_id, 'membership_request', channel.id);
   tellChannel(teller, readersOf(state, channel), 'channel_members_promoted', channel, {
-    users: [left[0].user_id],
+    users: [heir.user_id],
   });
+}
+
+/** Finds somebody for the channels of managers who are suspended or whose time is over. */
+export function handOnChannels(teller: Teller, memberships: readonly Readonly<MembershipRecord>[]): void {
+  const { state } = teller;
+  const managed = memberships
+    .filter((membership) => !isCurrent(membership))
+    .flatMap(({ user_id }) => state.chatMembersByUser.get(user_id).filter(({ manager }) => manager));
+  for (const place of new Set(managed.map(({ chat }) => chat))) {
+    const chat = chatAt(state, place);
+    if (chat?.kind === 'channel') handOn(teller, chat);
+  }
 }
 
 /** Deletes a channel that all have left and nobody can come into: it would only hold its name. */

@@ -2,7 +2,7 @@ import type { PermissionName } from '../../client/base/protocol/permissions';
 import { audit } from '../audit/audit';
 import { editChannel, readPassword, readTtl, requireFreeName, setChannelImage } from '../channels/changes';
 import { deleteChannel } from '../channels/delete-channel';
-import { readersOf } from '../chats/access';
+import { managersOf, readersOf } from '../chats/access';
 import { sortKeys } from '../chats/conversations.paths';
 import { tellChannel } from '../chats/events';
 import { listChannelMembers, MEMBER_KINDS } from '../chats/member-list';
@@ -266,7 +266,7 @@ function setManagers(call: Call, form: ChannelForm & { user_ids: number[] }, man
   if (chosen.length < wanted.size) refuse('invalid_value', 'Not all of these users are members');
   const changed = chosen.filter((member) => member.manager !== manager);
   if (!changed.length) return { success: true };
-  if (!manager && !channel.group_id && changed.length === members.filter((member) => member.manager).length)
+  if (!manager && !channel.group_id && managersOf(state, channel).every((id) => wanted.has(id)))
     refuse('operation_failed', 'A channel needs a manager');
 
   for (const member of changed) state.chatMembers.update(member, { manager });

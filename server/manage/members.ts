@@ -1,6 +1,6 @@
 import { validateEmail } from '../../client/base/text/email-address';
 import { ownerOfAddress } from '../auth/addresses';
-import { leaveCompany } from '../chats/membership';
+import { handOnChannels, leaveCompany } from '../chats/membership';
 import { requireDomain } from '../company/access';
 import { join } from '../company/create';
 import { tellCompanyChanged } from '../company/events';
@@ -96,6 +96,10 @@ export function changeMemberships(
     if (!wasCurrent && isCurrent(changed)) announceArrival(call, changed.user_id);
     tellCompanyChanged(call, membership.company_id, [membership.user_id]);
   }
+  handOnChannels(
+    call,
+    members.map(({ membership }) => membership),
+  );
 }
 
 export function removeMember(call: Call, { user, membership }: Member): void {

@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, it } from 'node:test';
+import { managersOf } from '../chats/access';
+import { putMember } from '../chats/membership';
 import { messagesOf } from '../chats/messages';
+import { addChannel } from '../chats/new-channel';
 import { memberIdsOf, membersOf, placeOfChat } from '../chats/tables';
 import { createRole } from '../company/create';
 import { membershipOf } from '../company/tables';
@@ -203,6 +206,24 @@ it("keeps a manager in every channel but a contact group's, and each channel wit
   assert.equal(await demoteAll('on-call'), 'OK');
   const foreign = { company_id: 2, channel_id: channelNamed('it-help').id };
   assert.equal(await outcome(mara, '/manage/delete_channel', foreign), 'channel_does_not_exist');
+});
+
+it('hands a channel on when its only manager is deactivated', async () => {
+  const user_ids = `[${mara.user.id}]`;
+  const channel = addChannel(state, { company_id: 1, name: 'Handed on', type: 'closed' });
+  const suspended = state.memberships.find(({ deactivated }) => !!deactivated)!;
+  putMember(state, channel, mara.user.id, { manager: true });
+  for (const id of [suspended.user_id, tobias.user.id]) putMember(state, channel, id);
+  await lene.call('/channels/join', { channel_id: channel.id, password: '' });
+
+  await lene.call('/manage/deactivate_user_memberships', { company_id: 1, user_ids });
+  assert.deepEqual(managersOf(state, channel), [tobias.user.id]);
+  const waiting = state.notificationsByUser.get(tobias.user.id).at(-1)!;
+  assert.deepEqual([waiting.type, waiting.subject_id], ['membership_request', channel.id]);
+  const own = { channel_id: channel.id, user_id: tobias.user.id };
+  assert.equal(await outcome(tobias, '/channels/removeModeratorStatus', own), 'operation_failed');
+  await lene.call('/manage/activate_user_memberships', { company_id: 1, user_ids });
+  assert.deepEqual(managersOf(state, channel), [mara.user.id, tobias.user.id]);
 });
 
 it('brings newcomers into the channels of the whole organisation', async () => {

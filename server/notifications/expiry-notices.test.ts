@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { it } from 'node:test';
+import { putMember } from '../chats/membership';
+import { addChannel } from '../chats/new-channel';
 import { demoAccounts } from '../demo/demo';
 import { unixNow } from '../kernel/clock';
 import { startServer } from '../start';
@@ -75,4 +77,18 @@ it('tells open clients once that the time of a member has run out', async (test)
   // They have closed the client between their end and the review.
   online.mockImplementation(() => false);
   assert.deepEqual(ends(now, null, now - 60), [both[0]]);
+});
+
+it('hands a channel on when the time of its only manager has run out', async (test) => {
+  test.mock.timers.enable({ apis: ['setInterval'] });
+  const server = await startServer({ seed: seedTwo, log: silent });
+  test.after(() => server.close());
+  const { state } = server;
+  const [ada, ben] = state.memberships.all();
+  const channel = addChannel(state, { company_id: ada.company_id, name: 'Handed on', type: 'closed' });
+  putMember(state, channel, ada.user_id, { manager: true });
+  const { id } = putMember(state, channel, ben.user_id);
+  state.memberships.update(ada, { membership_expiry: unixNow() });
+  test.mock.timers.tick(60_000);
+  assert.equal(state.chatMembers.get(id)!.manager, true);
 });

@@ -1,3 +1,4 @@
+import { handOnChannels } from '../chats/membership';
 import { tellCompanyChanged } from '../company/events';
 import type { MembershipRecord } from '../company/tables';
 import { unixNow } from '../kernel/clock';
@@ -79,6 +80,7 @@ export function watchExpiries(
     sendExpiryNotices(mailer, memberships);
     const now = unixNow();
     tellEnds(mailer, memberships, lastReview);
+    handOnChannels(mailer, memberships);
     lastReview = now;
     await settle();
   };
