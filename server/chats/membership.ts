@@ -124,14 +124,14 @@ export function dismissAll(
   if (gone.some(({ manager }) => manager)) handOn(teller, channel);
 }
 
-/** A channel without manager could never let anybody in again. */
+/** A channel without manager could never let anybody in again. A contact group fills its own. */
 function handOn(teller: Teller, channel: Readonly<ChannelRecord>): void {
   const { state } = teller;
   const place = placeOfChat(channel);
   const members = membersOf(state, place);
   const present = members.filter(({ user_id }) => mayBeIn(state, channel, user_id));
   const candidates = present.length ? present : members;
-  if (!candidates.length || candidates.some(({ manager }) => manager)) return;
+  if (channel.group_id || !candidates.length || candidates.some(({ manager }) => manager)) return;
   const [heir] = candidates;
   state.chatMembers.update(heir, { manager: true });
   if (requestsOf(state, place).length) addNotification(state, heir.user_id, 'membership_request', channel.id);

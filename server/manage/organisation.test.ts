@@ -204,6 +204,10 @@ it("keeps a manager in every channel but a contact group's, and each channel wit
   };
   assert.equal(await demoteAll('it-help'), 'operation_failed');
   assert.equal(await demoteAll('on-call'), 'OK');
+  const ofGroup = channelNamed('on-call');
+  putMember(state, ofGroup, mara.user.id, { manager: true });
+  await lene.call('/manage/delete_users', { company_id: 1, user_ids: `[${mara.user.id}]` });
+  assert.deepEqual(managersOf(state, ofGroup), []);
   const foreign = { company_id: 2, channel_id: channelNamed('it-help').id };
   assert.equal(await outcome(mara, '/manage/delete_channel', foreign), 'channel_does_not_exist');
 });
