@@ -177,6 +177,11 @@ test('somebody joins an open channel and one with a password, and leaves again',
   await expect(page.getByText('The password entered was incorrect.')).toBeVisible();
   await expectAccessible(page);
   await expect(row(page, 'storm-desk')).toHaveCount(0);
+  server.faults.next('/channels/join', { refuse: 'account_locked' });
+  await password.fill('westwind');
+  await expect(join).toBeEnabled();
+  await page.keyboard.press('Enter');
+  await expect(page.getByText('Too many attempts. Please try again later.')).toBeVisible();
   await password.fill('westwind');
   await expect(join).toBeEnabled();
   await page.keyboard.press('Enter');

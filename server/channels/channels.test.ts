@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { it } from 'node:test';
+import { hashSync } from 'bcryptjs';
 import { putMember } from '../chats/membership';
 import { addChannel } from '../chats/new-channel';
 import type { ChannelRecord } from '../chats/tables';
@@ -178,4 +179,19 @@ it('keeps no channel that all have left unless somebody can come in, who then ma
   assert.ok(isThere(declined));
   await ben.call('/channels/declineInvite', invitation(declined));
   assert.ok(!isThere(declined));
+});
+
+it('lets whoever guesses the password of a channel rest for a while, and nobody else', async (t) => {
+  const server = await startServer({ log: silent, seed: seedTwo });
+  t.after(() => server.close());
+  const [ada, ben] = await Promise.all(['ada', 'ben'].map((name) => Client.signIn(server, name)));
+  const password = hashSync('westwind', 4);
+  const { id } = addChannel(server.state, { company_id: 1, name: 'Guarded', type: 'password', password });
+  const join = async (client: Client, guess: string) =>
+    (await client.call('/channels/join', { channel_id: id, password: guess })).status.short_message;
+
+  const guesses = await Promise.all(Array.from({ length: 15 }, () => join(ada, 'eastwind')));
+  assert.equal(guesses.filter((code) => code === 'invalid_value').length, 10);
+  assert.equal(await join(ada, 'westwind'), 'account_locked');
+  assert.equal(await join(ben, 'westwind'), '');
 });

@@ -1,4 +1,4 @@
-import { compareSync } from 'bcryptjs';
+import { compare } from 'bcryptjs';
 import {
   boolean,
   integer,
@@ -14,8 +14,10 @@ import {
   text,
   texts,
 } from '../kernel/fields';
+import { countWrongGuess, mustRest } from '../kernel/guesses';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
+import type { State } from '../kernel/state';
 import {
   managersOf,
   maySeeChannel,
@@ -29,7 +31,14 @@ import { deleteExpired, messagesOf } from '../chats/messages';
 import { addChannel, requireFreeIdentifier, roomIdOf } from '../chats/new-channel';
 import { channelView } from '../chats/views';
 import { matchesSearch, page, sortByKeys } from '../kernel/listing';
-import { isKeptByCompany, managerIdsOf, memberOf, placeOfChat, type ChannelRecord } from '../chats/tables';
+import {
+  isKeptByCompany,
+  managerIdsOf,
+  memberId,
+  memberOf,
+  placeOfChat,
+  type ChannelRecord,
+} from '../chats/tables';
 import { checkChatKey } from '../keys/tables';
 import { addNotification } from '../notifications/tables';
 import { requirePermission } from '../company/access';
@@ -293,16 +302,18 @@ path('/channels/accept_disclaimer', { channel_id: integer }, (call, { channel_id
   return { success: true };
 });
 
-path('/channels/join', { channel_id: integer, password: text }, (call, { channel_id, password }) => {
+path('/channels/join', { channel_id: integer, password: text }, async (call, { channel_id, password }) => {
   const { state, user } = call;
+  const { password: hash } = requireChannel(call, channel_id);
+  const isRight = !!hash && (await compare(password, hash));
+  // The channel and the user's place in it may have changed during the comparison.
   const channel = requireChannel(call, channel_id);
   const place = placeOfChat(channel);
   if (memberOf(state, place, user.id)) return { channel: channelView(call, channel) };
   if (channel.group_id)
     refuse('no_permission', 'The members of a contact group are chosen by the organisation');
-  if (channel.type === 'password' && !compareSync(password, channel.password ?? '')) {
-    refuse('invalid_value', 'The password is wrong');
-  }
+  if (channel.type === 'password')
+    judgeGuess(state, memberId(place, user.id), isRight && hash === channel.password);
   if (channel.encrypted || channel.type === 'closed') {
     // Somebody inside has to hand over the key first.
     putMember(state, channel, user.id, { confirmation: null });
@@ -313,6 +324,14 @@ path('/channels/join', { channel_id: integer, password: text }, (call, { channel
   } else admit(call, channel, user.id);
   return { channel: channelView(call, channel) };
 });
+
+/** Each user has a count of their own, so that nobody can lock the others out. */
+function judgeGuess({ channelGuesses }: State, guesser: string, isRight: boolean): void {
+  if (mustRest(channelGuesses, guesser)) refuse('account_locked', 'Too many attempts. Try again later.');
+  if (isRight) return void channelGuesses.delete(guesser);
+  countWrongGuess(channelGuesses, guesser);
+  refuse('invalid_value', 'The password is wrong');
+}
 
 path('/channels/quit', { channel_id: integer }, (call, { channel_id }) => {
   const { chat } = requireChannelMember(call, channel_id);

@@ -6,6 +6,7 @@ import type {
   MessageTypeEnum,
   WritableEnum,
 } from '../../client/base/protocol/chats';
+import type { WrongGuesses } from '../kernel/guesses';
 import type { Store } from '../kernel/store';
 import type { WrappedKey } from '../keys/tables';
 import type { LinkRecord } from '../links/tables';
@@ -164,6 +165,8 @@ export function chatTables(store: Store) {
   const channels = store.table<ChannelRecord>('channels');
   return {
     channels,
+    /** By channel and user. */
+    channelGuesses: store.table<WrongGuesses<string>>('channel_guesses'),
     channelsByCompany: channels.index((channel) => channel.company_id),
     conversations: store.table<ConversationRecord>('conversations'),
     chatMembers,

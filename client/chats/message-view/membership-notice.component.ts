@@ -35,10 +35,8 @@ export class MembershipNoticeComponent {
 
   private readonly identity = computed(() => chatKey(this.chat()));
   protected readonly password = linkedSignal({ source: this.identity, computation: () => '' });
-  protected readonly wrongPasswordNoticeVisible = linkedSignal({
-    source: this.identity,
-    computation: () => false,
-  });
+  /** The text that says why the password did not open the channel. */
+  protected readonly refusal = linkedSignal({ source: this.identity, computation: () => '' });
   protected readonly isJoining = linkedSignal({ source: this.identity, computation: () => false });
   protected readonly needsPassword = computed(() => this.chat().channelType === ChannelTypeEnum.Password);
   protected readonly isRequested = computed(
@@ -64,14 +62,17 @@ export class MembershipNoticeComponent {
   protected async joinProtectedChannel(): Promise<void> {
     const password = this.password();
     if (!password) return;
-    this.wrongPasswordNoticeVisible.set(false);
+    this.refusal.set('');
     const channel = await this.join(password);
     if (channel === null) return;
     // Without a status nobody has looked at the password.
     if (channel instanceof ApiError && !channel.status) return this.tell('error', 'joinFailed');
     this.password.set('');
-    this.wrongPasswordNoticeVisible.set(channel instanceof ApiError);
-    if (!(channel instanceof ApiError)) this.take(channel);
+    if (!(channel instanceof ApiError)) return this.take(channel);
+    const isLocked = channel.shortMessage === 'account_locked';
+    this.refusal.set(
+      isLocked ? 'dashboard.settings.tooManyAttempts' : 'dashboard.chats.chat.wrongPasswordNotice',
+    );
   }
 
   protected cancelModal(): void {
