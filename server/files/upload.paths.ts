@@ -222,7 +222,12 @@ const sizeOf = ({ file, received_chunks }: Readonly<UploadContextRecord>): numbe
 async function writeAt(file: string, position: number, part: Blob): Promise<void> {
   const handle = await open(file, 'r+');
   try {
-    await handle.write(new Uint8Array(await part.arrayBuffer()), 0, part.size, position);
+    const bytes = new Uint8Array(await part.arrayBuffer());
+    // A disk that is nearly full may take only some of them, without an error.
+    for (let written = 0; written < bytes.length;)
+      written += (await handle.write(bytes, written, bytes.length - written, position + written))
+        .bytesWritten;
+    await handle.datasync();
   } finally {
     await handle.close();
   }

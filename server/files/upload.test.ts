@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
+import { open, type FileHandle } from 'node:fs/promises';
 import { after, it } from 'node:test';
 import { unixNow } from '../kernel/clock';
 import { startServer } from '../start';
@@ -46,6 +47,20 @@ it('assembles a file from chunks in order, whichever of them are repeated', asyn
   assert.equal(await send(identifier, 1, randomBytes(CHUNK_BYTES)), 'invalid_value', 'a change afterwards');
   const stored = Buffer.from(await (await ada.download(file.id)).arrayBuffer());
   assert.ok(stored.equals(Buffer.concat([first, last])));
+});
+
+it('stores all of a chunk of which the disk takes only some at a time', async (test) => {
+  const handle = await open(import.meta.filename);
+  await handle.close();
+  const files = Object.getPrototypeOf(handle) as FileHandle;
+  const write = files.write as (...args: unknown[]) => unknown;
+  const writeSome = function (this: FileHandle, bytes: Uint8Array, from: number, size: number, at: number) {
+    return write.call(this, bytes, from, Math.min(size, 7), at);
+  };
+  test.mock.method(files, 'write', writeSome as typeof write);
+  const bytes = randomBytes(20);
+  const file = await send((await begin(20)).payload.identifier, 1, bytes);
+  assert.deepEqual(Buffer.from(await (await ada.download(file.id)).arrayBuffer()), bytes);
 });
 
 it('forgets an upload that was left for a day, with its chunks', async () => {
