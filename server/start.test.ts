@@ -189,8 +189,9 @@ describe('the data folder', () => {
     const reopen = () => {
       const store = new Store(data);
       const table = store.table<{ id: number | string; value?: unknown }>('things');
+      const other = store.table<{ id: number }>('others');
       store.load();
-      return { store, table };
+      return { store, table, other };
     };
     const first = reopen();
     for (const id of ['z', 'a'.repeat(5000), 'm']) first.table.put({ id });
@@ -208,8 +209,11 @@ describe('the data folder', () => {
 
     context.mock.timers.tick(3_600_000);
     const backup = reopen();
-    assert.ok(Number(backup.table.add({}).id) > 3600, 'a number of the last hour, which a backup lacks');
+    backup.other.add({});
     await backup.store.close();
+    const last = reopen();
+    assert.ok(Number(last.table.add({}).id) > 3600, 'a number of the last hour, which a backup lacks');
+    await last.store.close();
   });
 });
 

@@ -39,8 +39,13 @@ export class RecordDatabase {
     // This may be a backup that was put back. Open windows then hold records that are newer than it, and would take a
     // new one with the same number for theirs. A table gets fewer than one record a second, so this passes them all.
     const skipped = Math.max(0, unixNow() - (this.times.get('written') ?? unixNow()));
-    for (const table of tables.values())
-      table.restore({ highest: (this.highestIds.get(table.name) ?? 0) + skipped, records: [] });
+    this.root.transactionSync(() => {
+      for (const table of tables.values()) {
+        table.restore({ highest: (this.highestIds.get(table.name) ?? 0) + skipped, records: [] });
+        this.highestIds.putSync(table.name, table.highestId);
+      }
+      this.times.putSync('written', unixNow());
+    });
   }
 
   noteChange(table: AnyTable, id: Id): void {
