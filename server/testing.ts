@@ -72,7 +72,7 @@ export class Client {
     return post(this.server, path, { client_key: this.clientKey, device_id: this.deviceId, ...fields });
   }
 
-  download(fileId: number, headers: Record<string, string> = {}): Promise<Response> {
+  download(fileId: number | string, headers: Record<string, string> = {}): Promise<Response> {
     const body = new URLSearchParams({ client_key: this.clientKey, device_id: this.deviceId });
     return fetch(`${this.server.url}/file/download?id=${fileId}`, { method: 'POST', body, headers });
   }

@@ -9,6 +9,7 @@ const server = await startServer({ log: silent });
 after(() => server.close());
 const { state } = server;
 const lene = await Client.signIn(server, demoAccounts[0].email, demoAccounts[0].password);
+const mara = await Client.signIn(server, demoAccounts[1].email, demoAccounts[1].password);
 const file = state.files.find(({ encrypted, owner_id }) => encrypted && owner_id !== lene.user.id)!;
 
 it('serves a file whole or in a range', async () => {
@@ -38,7 +39,6 @@ it("lets no member replace the key of another's file, or leave a bad one for a c
   await setKey(lene, target, target_id, '00');
   assert.equal(state.fileKeysByFile.first(file.id)!.key, key);
 
-  const mara = await Client.signIn(server, demoAccounts[1].email, demoAccounts[1].password);
   const { id } = state.conversations.find(
     (chat) =>
       memberIdsOf(state, placeOfChat(chat)).sort().join() ===
@@ -50,6 +50,18 @@ it("lets no member replace the key of another's file, or leave a bad one for a c
   await setKey(mara, 'conversation', id, 'bad');
   await setKey(lene, 'conversation', id, 'good');
   assert.equal(state.fileKeys.get(`${file.id}/conversation/${id}`)!.key, 'good');
+});
+
+it("serves a file of a device-encrypted message to whoever knows its address, among its owner's colleagues", async () => {
+  const own = state.files.find(({ space }) => space === `personal/${lene.user.id}`)!;
+  const address = 'mxc://tolvarin/plan';
+  state.files.update(own, { mxc_uri: address });
+  assert.equal((await mara.download(own.id)).status, 404);
+  assert.equal((await mara.download(address)).status, 200);
+  const places = state.membershipsByUser.get(lene.user.id);
+  for (const place of places) state.memberships.update(place, { deactivated: 1 });
+  assert.equal((await mara.download(address)).status, 404);
+  for (const place of places) state.memberships.update(place, { deactivated: null });
 });
 
 it('serves nothing more to whoever has lost their last membership', async () => {

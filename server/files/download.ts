@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as wait } from 'node:timers/promises';
-import { currentMemberships } from '../company/tables';
+import { areColleagues, currentMemberships } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import type { Api } from '../kernel/http';
 import { findSession } from '../kernel/session';
@@ -46,9 +46,13 @@ export async function answerDownload(
   const { state } = api;
 
   const asked = new URL(request.url!, 'http://localhost').searchParams.get('id');
-  const id = state.filesByMxcUri.first(String(form.get('mxc_url') ?? asked))?.id ?? Number(asked);
-  const file = mayReadFile({ state, user: session.user }, id) ? state.files.get(id) : undefined;
-  if (!file) return void response.writeHead(404).end();
+  const named = state.filesByMxcUri.first(String(form.get('mxc_url') ?? asked));
+  const file = named ?? state.files.get(Number(asked));
+  // Such an address stands only in encrypted messages and in the list of the chat's files. Nobody guesses it, and in
+  // which other chats it was sent cannot be seen here, so to know it is the permission.
+  const isKnown = named && areColleagues(state, session.user.id, named.owner_id);
+  if (!file || !(isKnown || mayReadFile({ state, user: session.user }, file.id)))
+    return void response.writeHead(404).end();
   await sendFile(state, file, request, response);
 }
 
