@@ -687,6 +687,9 @@ it('tells of a full file storage once, names the file, and tells again after the
       device.engine.getCurrentSyncFiles().map((file) => [file.name, file.uploadingError]),
       [[name, true]],
     );
+    // Whoever clears the list of failed uploads does not give up the file.
+    if (name === 'two') device.engine.controlUpload(device.path(name), 'cancel');
+    assert.equal(device.engine.getCurrentSyncFiles().length, name === 'two' ? 0 : 1);
     grant(1);
     await device.settle();
     assertBoth(name === 'one' ? { one: 'one' } : { one: 'one', two: 'two' });

@@ -86,9 +86,9 @@ export class UploadFile extends QueueOperation implements UploadControls {
     SyncLogger.out(this, `Resumed FileModel Sync for file "${this.uploadFile!.filePath}"`);
   }
 
-  /** This version stays on this device only. */
+  /** This version stays on this device only. One that has failed only leaves the list: it is tried again. */
   cancel(): void {
-    this.root.base.setCancelled(this.path, this.file.md5);
+    if (!this.isOver) this.root.base.setCancelled(this.path, this.file.md5);
     this.cancellation.abort(new Error('The upload was cancelled.'));
     if (this.isOver) this.fail();
     SyncLogger.out(this, `Stopped FileModel Sync for file "${this.uploadFile!.filePath}"`);
