@@ -1,4 +1,5 @@
 import { isDirPath, otherKind } from './filetree/names';
+import type { SyncDirectory } from './filetree/sync-tree';
 import type { CloudPlace, Owner } from './models/records';
 import type { Change, SyncDatabase } from './sync-database';
 
@@ -11,6 +12,8 @@ export interface SyncedItem {
   md5: string | null;
   /** Finds the entry again after a local move. Null once the server has refused to follow one. */
   localId: string | null;
+  /** Whether a folder lay on another disk than the one around it. */
+  isDisk?: boolean;
   /** While the file's status gives this text, it need not be read again. */
   stamp?: string;
   /** The engine has asked for its deletion in the cloud, so its absence there is nobody else's wish. */
@@ -148,6 +151,13 @@ export class SyncBase {
         changes.push([item.path, null], [path, { ...item, path }]);
     }
     if (changes.length) this.change(changes);
+  }
+
+  /** What was on a disk says nothing of what lies in its place without it, nor the other way round. */
+  forgetOtherDisks(directories: Iterable<SyncDirectory>): void {
+    for (const { path, isDisk } of directories)
+      if (this.items.get(path)?.isDisk === !isDisk)
+        this.change(this.at(path).map((item) => [item.path, null]));
   }
 
   change(changes: Change<SyncedItem>[]): void {

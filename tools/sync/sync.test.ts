@@ -799,6 +799,43 @@ describe('a root that vanishes', () => {
   });
 });
 
+it('deletes nothing in the cloud while a disk inside the folder is not mounted', async (test) => {
+  let isMounted = true;
+  const lstat = async (path: string) => {
+    const status = await fs.lstat(path, { bigint: true });
+    return isMounted && /synced.disk/.test(path) ? Object.assign(status, { dev: status.dev + 1n }) : status;
+  };
+  const options = { fs: { ...fs, lstat } as unknown as typeof fs };
+  const { stage, device, assertBoth } = await synced(test, { 'disk/in/1': 'one', 'disk/2': 'two' }, options);
+  const files = { 'disk/': '', 'disk/in/': '', 'disk/in/1': 'one', 'disk/2': 'two' };
+  const swap = (from: string, to: string) => {
+    device.move('disk', `../${from}`);
+    device.move(`../${to}`, 'disk');
+    isMounted = !isMounted;
+  };
+  mkdirSync(join(device.home, 'mount point'));
+  swap('disk', 'mount point');
+  await device.engine.syncNow();
+  stage.assertCloud(files);
+  assert.deepEqual(device.list(), { 'disk/': '' });
+
+  // Somebody saves into the mount point.
+  device.write({ 'disk/3': 'three' });
+  await device.settle();
+  assertBoth({ ...files, 'disk/3': 'three' });
+  await stage.upload('4', 'four', stage.cloudId('disk/'));
+  await device.settle();
+
+  swap('mount point', 'disk');
+  device.remove('disk/2');
+  await device.settle();
+  assertBoth({ ...files, 'disk/3': 'three', 'disk/4': 'four' });
+  device.remove('disk/2');
+  await device.settle();
+  const { 'disk/2': _, ...left } = files;
+  assertBoth({ ...left, 'disk/3': 'three', 'disk/4': 'four' });
+});
+
 describe('a disk that ignores letter case and Unicode form', () => {
   const options: Partial<SyncOptions> = { platform: 'darwin', fs: foldingDisk() };
 

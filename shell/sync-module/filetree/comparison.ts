@@ -233,7 +233,7 @@ export class Comparison {
     const content = await this.judgeChildren(path, inside);
     if (!local && !cloud) return 'open';
 
-    if (local && cloud) this.record({ path, cloudId: cloud.id, md5: null, localId: local.localId });
+    if (local && cloud) this.record({ ...local, cloudId: cloud.id, md5: null });
     else if (item && (!cloud || isUserRemoval(item, cloud.id)) && content !== 'stays') {
       if (content !== 'goes') return content;
       // The trash takes a local folder whole.
@@ -296,7 +296,7 @@ export class Comparison {
 
   private record(item: SyncedItem): void {
     const known = this.base.items.get(item.path);
-    const fields = ['cloudId', 'md5', 'localId', 'stamp', 'isDeleting', 'isTrashing'] as const;
+    const fields = ['cloudId', 'md5', 'localId', 'isDisk', 'stamp', 'isDeleting', 'isTrashing'] as const;
     if (!this.base.isLatest(item) || fields.some((field) => known?.[field] !== item[field]))
       this.plan.records.push([item.path, item]);
   }

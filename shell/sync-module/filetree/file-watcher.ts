@@ -6,7 +6,7 @@ import type { SyncBase } from '../sync-base';
 import { SyncLogger } from '../sync-logger';
 import { hasCode, type LocalFolder, localIdOf } from './local-folder';
 import { hasBadName, isDirPath, isIgnored, isSystemFile, MAX_DEPTH } from './names';
-import { LocalTree, type SyncFile } from './sync-tree';
+import { LocalTree, type SyncDirectory, type SyncFile } from './sync-tree';
 
 const UNC_PATH_REGEX = /^[\\/]{2,}[^\\/]+[\\/]+[^\\/]+/;
 /** Some file systems keep times in steps of two seconds. */
@@ -60,7 +60,7 @@ export class FileWatcher {
     const tree = new LocalTree();
     const watched = new Set<string>();
     this.needsScan = false;
-    await this.readDirectory('', 'root', tree, watched, 0);
+    await this.readDirectory({ path: '', localId: 'root' }, tree, watched, 0);
     this.closeWatches(watched);
     this.watchFailures = this.needsScan || this.isPolling ? this.watchFailures + 1 : 0;
     this.needsScan ||= tree.isUnsettled;
@@ -112,16 +112,23 @@ export class FileWatcher {
   }
 
   private async readDirectory(
-    path: string,
-    id: string,
+    directory: SyncDirectory,
     tree: LocalTree,
     watched: Set<string>,
     depth: number,
+    outerDisk?: bigint,
   ) {
+    const { path, localId } = directory;
     const { fs, platform } = this.environment;
     // Before the listing, so that nothing falls between the two.
-    if (!this.isPolling && (!path || !WATCHES_WHOLE_TREES)) watched.add(this.watch(path, id));
+    if (!this.isPolling && (!path || !WATCHES_WHOLE_TREES)) watched.add(this.watch(path, localId));
     const names = await fs.readdir(this.folder.absolute(path));
+    // Some disks are mounted only when they are listed.
+    const { dev } = await fs.lstat(this.folder.absolute(path), { bigint: true });
+    const isDisk = dev !== (outerDisk ?? dev);
+    if (directory.isDisk && !isDisk && names.every((name) => isIgnored(name, platform)))
+      throw new Error('Its disk is not mounted.');
+    directory.isDisk = isDisk;
     if (names.some((name) => isIgnored(name, platform) && !isSystemFile(name))) tree.holdingSkipped.add(path);
     const badName = names.find((name) => hasBadName(name, platform));
     if (badName) tree.badName ??= path + badName;
@@ -142,10 +149,9 @@ export class FileWatcher {
     await Promise.all(Array.from({ length: Math.min(FILES_AT_ONCE, waiting.length) }, readNext));
 
     for (const [entry, localId] of directories.sort()) {
-      tree.directories.set(`${entry}/`, { path: `${entry}/`, localId });
-      await this.noteFailure(entry, tree, () =>
-        this.readDirectory(`${entry}/`, localId, tree, watched, depth + 1),
-      );
+      const inner = { path: `${entry}/`, localId, isDisk: this.base.items.get(`${entry}/`)?.isDisk };
+      tree.directories.set(inner.path, inner);
+      await this.noteFailure(entry, tree, () => this.readDirectory(inner, tree, watched, depth + 1, dev));
     }
   }
 

@@ -15,6 +15,8 @@ export interface SyncFile {
 export interface SyncDirectory {
   path: string;
   localId: string;
+  /** Whether it lies on another disk than the folder around it. Unknown until it has been listed once. */
+  isDisk?: boolean;
 }
 
 /** `name` is the server's. `path` is where the entry belongs locally, which may end in another name. */
