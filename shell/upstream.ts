@@ -28,6 +28,22 @@ const basic = (login?: ProxyLogin) =>
     'Proxy-Authorization': `Basic ${Buffer.from(`${login.user}:${login.pass}`).toString('base64')}`,
   };
 
+/** Only newer runtimes have them. */
+interface Authorities {
+  getCACertificates?(from: 'default' | 'system'): string[];
+  setDefaultCACertificates?(certificates: string[]): void;
+}
+
+let trustsInstalled = false;
+
+/** An organisation may install an authority of its own on its computers. Reading them all would hold up the start. */
+function trustInstalledAuthorities(): void {
+  if (trustsInstalled) return;
+  trustsInstalled = true;
+  const { getCACertificates: list, setDefaultCACertificates: trust } = tls as Authorities;
+  if (list) trust?.([...list('default'), ...list('system')]);
+}
+
 /** One way into the network: direct, or through one HTTP or SOCKS proxy. */
 export class Upstream {
   private readonly proxy?: { scheme: string; host: string; port: number };
@@ -60,6 +76,7 @@ export class Upstream {
   async request(url: URL, { body, onProcessing, ...options }: Outgoing): Promise<IncomingMessage> {
     const isSecure = url.protocol === 'https:';
     const client = isSecure ? https : http;
+    if (isSecure) trustInstalledAuthorities();
     const send = (request: http.ClientRequest, content: Buffer | Readable) =>
       answerTo(onProcessing ? request.on('information', onProcessing) : request, content);
     if (!this.proxy) return send(client.request(url, options), body);

@@ -38,6 +38,7 @@ export function serveSync(
         loggedOut: [texts.syncEnded, texts.syncEndedByLogout],
         unknown: [texts.syncEnded, texts.syncFolderUnknown],
         diskFull: [texts.syncDiskFull, texts.syncWaitsForSpace],
+        unanswered: [texts.syncHeldUp, texts.syncUnanswered],
         unreadable: [texts.syncHeldUp, texts.syncListingUnreadable],
         badName: [texts.syncBadName, texts.syncBadNameStays],
         storageFull: [texts.syncStorageFull, texts.syncWaitsForStorage],

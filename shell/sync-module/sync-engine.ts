@@ -46,7 +46,9 @@ export class SyncEngine {
   onUploadReady(session: SessionValues): Promise<void> {
     if (session.clientSecret === this.syncService?.session.clientSecret) return Promise.resolve();
     void this.stop();
-    const service = (this.syncService = new SyncService(session, this.environment));
+    const service = (this.syncService = new SyncService(session, this.environment, () =>
+      this.tellOfSilence(),
+    ));
     SyncLogger.out(this, "I'm ready to sync 👋");
     return this.getSyncPaths(service);
   }
@@ -200,6 +202,11 @@ export class SyncEngine {
       SyncLogger.error(this, `The syncs cannot be resumed yet: ${messageOf(error)}`);
       this.resumeLater(service, tick);
     }
+  }
+
+  private tellOfSilence(): void {
+    for (const { path, isOver } of this.syncDB.registrations())
+      if (!isOver) this.environment.tell('unanswered', path);
   }
 
   private resumeLater(service: SyncService, wait: number): void {

@@ -649,6 +649,31 @@ describe('a newer version', () => {
   });
 });
 
+it('tells once when only the page gets answers from the server, also right after a start', async (test) => {
+  const told: string[] = [];
+  let isStopped = false;
+  const { device } = await synced(
+    test,
+    {},
+    {
+      ...through((post, send) => (isStopped ? Promise.reject(new Error('Unknown authority')) : send(post))),
+      times: { tick: 5, silence: 50 },
+      tell: (news, path) => told.push(news, path),
+    },
+  );
+  const failAttempts = async () => {
+    const before = device.calls.length;
+    await until(() => device.calls.length > before + 30);
+  };
+  isStopped = true;
+  await failAttempts();
+  assert.deepEqual(told.splice(0), ['unanswered', device.root]);
+  await device.stop();
+  await device.start();
+  await failAttempts();
+  assert.deepEqual(told, ['unanswered', device.root]);
+});
+
 describe('a full disk', () => {
   it('is told once, however often the download is tried again', async (test) => {
     const told: string[] = [];

@@ -4,6 +4,7 @@ import { listOf } from '../models/records';
 import { ApiClient } from './api-client';
 import { FileService } from './file.service';
 import { FolderService } from './folder.service';
+import type { Transport } from './transport';
 
 export interface SessionValues {
   userId: number;
@@ -20,15 +21,17 @@ export class SyncService {
   readonly folder: FolderService;
   /** By the file's absolute path, in the order of their start. A failed one stays until it is tried again. */
   readonly currentFileUploads = new Map<string, FileUpload>();
-  /** Whether the page reaches the server. */
-  status = true;
+  private isOnline = true;
+  /** Since when no request was answered. Infinite once that was told. */
+  private silentSince?: number;
 
   constructor(
     readonly session: SessionValues,
-    environment: SyncEnvironment,
+    private readonly environment: SyncEnvironment,
+    private readonly onSilence: () => void,
   ) {
     this.tolvarinAPI = new ApiClient(
-      environment.connect({ ...environment.proxy() }),
+      this.listeningTo(environment.connect({ ...environment.proxy() })),
       session.baseUrl,
       { client_key: session.clientSecret, device_id: session.deviceId },
       environment.times.request,
@@ -37,12 +40,37 @@ export class SyncService {
     this.folder = new FolderService(this.tolvarinAPI);
   }
 
+  /** Whether the page reaches the server. */
+  set status(isOnline: boolean) {
+    this.isOnline = isOnline;
+    this.silentSince = undefined;
+  }
+
   /** The modules that the user may use. */
   async getUsersMe(signal?: AbortSignal): Promise<string[]> {
     return listOf((await this.tolvarinAPI.call('/users/me', {}, signal)).user.marketplace_modules);
   }
 
   internetAvailable(): boolean {
-    return this.status;
+    return this.isOnline;
+  }
+
+  /** The proxy or a certificate may stop these requests, but not those of the page. */
+  private listeningTo(transport: Transport): Transport {
+    return async (post) => {
+      try {
+        const answer = await transport(post);
+        this.silentSince = undefined;
+        return answer;
+      } catch (error) {
+        this.silentSince ??= performance.now();
+        const time = performance.now() - this.silentSince;
+        if (this.isOnline && time > this.environment.times.silence) {
+          this.silentSince = Infinity;
+          this.onSilence();
+        }
+        throw error;
+      }
+    };
   }
 }
