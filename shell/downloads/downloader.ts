@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { createWriteStream, mkdirSync } from 'node:fs';
-import { access, rename, rm, statfs } from 'node:fs/promises';
+import { access, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -11,18 +11,11 @@ import { type Host, messageOf } from '../host';
 import type { Logger } from '../services/logger';
 import type { TolvarinWindow } from '../window/tolvarin-window';
 import { getUnusedFilename, sanitizeFilename } from './file-names';
+import { isFull } from './free-space';
 import { markAsDownloaded } from './mark-as-downloaded';
 import { mayOpen } from './openable-files';
 
-const ALMOST_FULL_BYTES = 1024 ** 2;
 const FALLBACK_NAME = 'file downloaded by tolvarin (unknown type)';
-
-/** A browser that gives up a download does not say why. */
-const isFull = (folder: string): Promise<boolean> =>
-  statfs(folder).then(
-    ({ bavail, bsize }) => bavail * bsize < ALMOST_FULL_BYTES,
-    () => false,
-  );
 
 /** Puts files into the user's downloads folder: those that it fetches for the page, and those that the page saves. */
 export class Downloader {
@@ -82,9 +75,9 @@ export class Downloader {
       report({ name: basename(file), id, isOpenable: mayOpen(file) });
       return file;
     } catch (error) {
-      for (const left of [draft, file]) if (left) await rm(left, { force: true }).catch(() => undefined);
       const { path, code } = Object(error) as NodeJS.ErrnoException;
-      const isDiskFull = /\b(ENOSPC|EDQUOT)\b/.test(`${code} ${messageOf(error)}`) || (await isFull(folder));
+      const isDiskFull = /\b(ENOSPC|EDQUOT)\b/.test(`${code} ${messageOf(error)}`) || isFull(folder);
+      for (const left of [draft, file]) if (left) await rm(left, { force: true }).catch(() => undefined);
       report({ name, isDiskFull });
       this.logger.write(
         path || isDiskFull

@@ -8,6 +8,7 @@ import type * as desktop from '../desktop-runtime';
 import { isOwnPage } from '../own-page';
 import { xdgAutostart } from '../xdg-autostart';
 import { ElectronWindow } from './electron-window';
+import { receiveDownload } from './receive-download';
 
 const { app } = electron;
 const SCHEME = 'tolvarin-app';
@@ -298,12 +299,7 @@ export class ElectronRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
       isGranted(permission, origin.replace(/\/?$/, '/')),
     );
     session.on('will-download', (_event, item) =>
-      this.emit('download', item.getFilename(), item.getURL(), (file) => {
-        item.setSavePath(file);
-        return new Promise((resolve, reject) =>
-          item.once('done', (_done, state) => (state === 'completed' ? resolve() : reject(new Error(state)))),
-        );
-      }),
+      this.emit('download', item.getFilename(), item.getURL(), (file) => receiveDownload(item, file)),
     );
   }
 }
