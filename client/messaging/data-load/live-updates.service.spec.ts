@@ -15,6 +15,7 @@ import { SetQuotaAction, selectQuota } from '@core/store/quota';
 import { ChatService } from '../chats/chat.service';
 import { LiveUpdatesService } from './live-updates.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
+import { SocketService } from '../events/socket.service';
 import { MessagingHarness, channel, company, conversation } from '../testing/messaging-harness';
 
 const { Channel, Conversation } = ChatTypeEnum;
@@ -87,9 +88,10 @@ describe('what follows the push server', () => {
     });
   });
 
-  it('counts reading on other devices down, never below zero', async () => {
+  it('counts each message down once that was read on another device, and never below zero', async () => {
     for (const id of [1, 2]) change('read', 'message', { id, conversation_id: 5, channel_id: 0 });
-    change('read', 'message', { id: 3, conversation_id: 0, channel_id: 5 });
+    harness.inject(SocketService).emitMessageRead(4);
+    for (const id of [3, 3, 4]) change('read', 'message', { id, conversation_id: 0, channel_id: 5 });
     await pass();
     expect(chats.findChat(5, Conversation)?.unreadMessages).toBe(0);
     expect(chats.findChat(5, Channel)?.unreadMessages).toBe(2);

@@ -109,7 +109,7 @@ export class LiveUpdatesService {
     objectChanges.chatCreated$.subscribe(({ chat }) => this.fetchChat(chat));
     objectChanges.conversationArchived$.subscribe(({ chat }) => this.goneChats.conversationArchived(chat));
     objectChanges.conversationUnarchived$.subscribe(({ chat }) => this.fetchChat(chat));
-    objectChanges.messageRead$.subscribe(({ conversationId, channelId }) => {
+    this.socket.messageReadElsewhere$.subscribe(({ conversationId, channelId }) => {
       const chat = chatOfRecord({ conversation_id: conversationId, channel_id: channelId });
       this.chats.changeChat(chat, messagesRead(1), true);
     });

@@ -11,7 +11,7 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { TranslateService } from '@ngx-translate/core';
-import { type Observable, Subject, filter, take } from 'rxjs';
+import { distinctUntilChanged, filter, type Observable, Subject, take } from 'rxjs';
 import { chatOfRecord } from '../chats/chat-records';
 import { ChatService } from '../chats/chat.service';
 import { newMessage, unreadMark } from '../chats/chat-changes';
@@ -76,6 +76,11 @@ export class SocketService {
   readonly onlineStatusChange$ = new Subject<OnlineStatusChange>();
   readonly newDeviceLogin$ = new Subject<Device>();
   readonly callSignaling$ = new Subject<RTCSignal>();
+  /** On other devices and in other windows. A server may also tell of what was read here, or tell something twice. */
+  readonly messageReadElsewhere$ = inject(ObjectChangeSocketService).messageRead$.pipe(
+    filter(({ messageId }) => !this.lately.has(messageId)),
+    distinctUntilChanged((one, other) => one.messageId === other.messageId),
+  );
   /** For each chat the end of its last message's way through this service. */
   private readonly lastOfChat = new Map<string, Promise<void>>();
   /** The messages that are announced and not yet published, by id, and what has happened to them meanwhile. */
