@@ -25,7 +25,7 @@ import { TabsHeadComponent, TabsHeadItemComponent } from '@kit/tabs/tabs-head.co
 import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
-import type { Observable } from 'rxjs';
+import { auditTime, type Observable } from 'rxjs';
 import { SurveyDetailComponent } from './answering/survey-detail.component';
 import { SurveyResultComponent } from './answering/survey-result.component';
 import { SurveyListComponent } from './list/survey-list.component';
@@ -120,7 +120,7 @@ export class SurveysOverviewComponent {
     follow(inject(SocketConnectionService).reconnect$, () => this.loadSurveys());
     follow(changes.pollCreated$, () => this.loadSurveys());
     follow(changes.pollDeleted$, ({ poll }) => service.removeFromList(poll.id!));
-    follow(changes.answerStored$, ({ poll }) => service.onPollEdited(poll.details));
+    follow(changes.answerStored$.pipe(auditTime(1000)), () => this.loadSurveys());
     follow(this.route.queryParams, (params) => this.openFromAddress(params));
 
     let shownCompanyId = this.companyId();

@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import { listOf } from '@core/models/reading';
+import { integerOr, listOf } from '@core/models/reading';
 import { ServerNotification } from '@core/models/server/server-notification';
 import { ApiError } from '@core/request/api-error';
 import { BaseApiService, RetryStrategy } from '@core/request/base-api.service';
@@ -20,7 +20,7 @@ export class ApiNotificationsService extends BaseApiService {
 
   /** null when there are none. */
   count(): Observable<number | null | ApiError> {
-    return this.call('/notifications/count', {}, (p): number | null => p.count || null);
+    return this.call('/notifications/count', {}, (p) => integerOr(p.count, null));
   }
 
   delete(notificationId: number): Observable<true | ApiError> {

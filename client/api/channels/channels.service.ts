@@ -166,9 +166,10 @@ export class ChannelsService extends BaseApiService {
 
   /** The invitations that the user received. */
   listInvites(companyId?: number | null, offset = 0, limit = 10): Observable<ChannelInvite[] | ApiError> {
-    return this.call('/channels/list_invites', { company_id: companyId, limit, offset }, (p) =>
-      listOf(ChannelInvite, p.invites),
-    );
+    const read = (p: Json) => listOf(ChannelInvite, p?.invites);
+    return this.call('/channels/list_invites', { company_id: companyId, limit, offset }, read, {
+      emptyPayload: true,
+    });
   }
 
   /** Creates a channel and then sets its image; without the image it is still created. */

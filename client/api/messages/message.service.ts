@@ -230,8 +230,8 @@ export class MessageService extends BaseApiService {
         fields: options.fields ?? [],
         only_messages_having_files: options.onlyWithFiles ?? false,
       },
-      (p) => listOfValues<Json>(p.messages),
-      { log: false },
+      (p) => listOfValues<Json>(p?.messages),
+      { log: false, emptyPayload: true },
     ).pipe(this.toPage(chat, offset ?? 0));
   }
 

@@ -164,7 +164,11 @@ export class SurveyService extends BaseApiService {
   /** Refused with "request_denied" when an answer has filled up meanwhile. */
   storeUserAnswer(questionId: number, answerIds: readonly number[]): Observable<Json | ApiError> {
     const fields = { question_id: questionId, answer_ids: json(answerIds) };
-    return this.call('/poll/store_user_answers', fields, (p) => holds(p.success) && required(p.user_answers));
+    return this.call(
+      '/poll/store_user_answers',
+      fields,
+      (p) => holds(p.success) && listOfValues<Json>(p.user_answers),
+    );
   }
 
   /** The results as a CSV file. */

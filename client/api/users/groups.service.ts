@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { SortingEnum } from '@core/models/sorting';
-import { listOf } from '@core/models/reading';
+import { type Json, listOf } from '@core/models/reading';
 import { User } from '@core/models/people/user';
 import { ListSorting, UserGroup } from '@core/models/people/user-group';
 import { ApiError } from '@core/request/api-error';
@@ -30,8 +30,9 @@ export class GroupsService extends BaseApiService {
     search?: string | null,
     sorting = ListSorting.NameAsc,
   ): Observable<UserGroup[] | ApiError> {
-    return this.call('/groups/get_company_groups', { company: companyId, search, sorting }, (p) =>
-      listOf(UserGroup, p.groups),
-    );
+    const read = (p: Json) => listOf(UserGroup, p?.groups);
+    return this.call('/groups/get_company_groups', { company: companyId, search, sorting }, read, {
+      emptyPayload: true,
+    });
   }
 }

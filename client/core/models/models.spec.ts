@@ -53,7 +53,11 @@ const oddRecords: [type: new () => Deserializable, sent: Json, read: Json][] = [
   [User, 'no record', { id: 0, name: '' }],
   [UserStatus, { notifications: '0' }, { notifications: false }],
   [UserStatus, { notifications: 0 }, { notifications: true }],
-  [UserSettings, { search_filter: [] }, { searchFilter: {}, userSorting: 'firstlast' }],
+  [
+    UserSettings,
+    { search_filter: [], enter_is_newline: '0' },
+    { searchFilter: {}, userSorting: 'firstlast', enterIsNewline: false },
+  ],
   [
     CompanySettings,
     { membership_expired_notify_1: 0, waiting_period_days: '0', channel_message_ttl_default: 43200 },

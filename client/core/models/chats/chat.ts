@@ -2,7 +2,18 @@ import { ChannelInvitePermission, ChannelTypeEnum, ChatTypeEnum, WritableEnum } 
 import type { ByteSource } from '@base/crypto/constants';
 import { importAES_Key } from '@base/crypto/aes';
 import { isKeyOfChat, onceEncrypted } from '../../storage/seen-encryption';
-import { flag, float, integer, integerOr, listOf, text, time, timeOrNone, type Json } from '../reading';
+import {
+  flag,
+  float,
+  integer,
+  integerOr,
+  listOf,
+  setting,
+  text,
+  time,
+  timeOrNone,
+  type Json,
+} from '../reading';
 import type { Message } from './message';
 import { deletedUserName } from '../shared-translate-service';
 import { User } from '../people/user';
@@ -224,12 +235,12 @@ export class Chat {
     }
     this.muted = timeOrNone((json.membership || json).muted);
     if ('manager' in json) this.manager = flag(json.manager);
-    if ('visible' in json) this.visible = flag(json.visible);
+    if ('visible' in json) this.visible = setting(json.visible);
     if ('inviteable' in json) this.inviteable = json.inviteable;
     this.writable = json.writable ?? WritableEnum.All;
     this.canLeave = flag(json.can_leave);
-    this.showEvents = flag(json.show_activities);
-    this.showMembershipActivities = flag(json.show_membership_activities);
+    this.showEvents = setting(json.show_activities);
+    this.showMembershipActivities = setting(json.show_membership_activities);
     this.messageTtl = (float(json.message_ttl) ?? 0) / SECONDS_OF_A_DAY;
     this.sharedAt = integerOr(json.shared_at, null);
     this.conferenceRoomId = integerOr(json.conference_room_id, null);

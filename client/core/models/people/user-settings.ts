@@ -1,6 +1,6 @@
 import { SortingEnum } from '../sorting';
 import { type SearchFilter } from './user-search';
-import { flag, type Json } from '../reading';
+import { setting, type Json } from '../reading';
 
 /** The signed-in user's own preferences. */
 export class UserSettings {
@@ -17,12 +17,12 @@ export class UserSettings {
 
   deserialize(json: Json): this {
     if (!json) return this;
-    this.newsletter = flag(json.newsletter);
-    this.notifications = flag(json.notifications);
-    this.onlineStatus = flag(json.online_status);
-    this.readStatus = flag(json.read_status);
-    this.enterIsNewline = flag(json.enter_is_newline);
-    this.deviceNotifications = flag(json.device_notifications);
+    this.newsletter = setting(json.newsletter);
+    this.notifications = setting(json.notifications);
+    this.onlineStatus = setting(json.online_status);
+    this.readStatus = setting(json.read_status);
+    this.enterIsNewline = setting(json.enter_is_newline);
+    this.deviceNotifications = setting(json.device_notifications);
     this.userSorting = json.user_sorting ?? SortingEnum.Firstlast;
     this.userDisplay = json.user_display ?? SortingEnum.Firstlast;
     // an empty map arrives as an empty list
@@ -44,7 +44,7 @@ export class UserSettings {
   }
 
   getSearchFilter(companyId: number | null, context: `${SearchFilter}` | null): number[] {
-    return (companyId && context && this.searchFilter[companyId]?.[context]) || [];
+    return ((companyId && context && this.searchFilter[companyId]?.[context]) || []).map(Number);
   }
 
   setSearchFilter(companyId: number, context: `${SearchFilter}`, groupIds: number[]): void {

@@ -9,6 +9,7 @@ import {
   listOf,
   listOfValues,
   model,
+  setting,
   text,
   timeOrNone,
   type Json,
@@ -104,7 +105,7 @@ export class User {
     this.language = text(json.language);
     this.lastLogin = timeOrNone(json.last_login);
     this.joined = timeOrNone(json.time_joined);
-    this.notifications = flag(json.notifications);
+    this.notifications = setting(json.notifications);
     this.online = flag(json.online);
     this.publicKey = text(json.public_key);
     this.publicSigningKey = text(json.public_signing_key);
@@ -130,7 +131,7 @@ export class User {
     this.settings = model(CompanySettings, json.settings);
     this.permissions = json.permissions ? new Permissions(json.permissions) : null;
     this.membershipExpiry = timeOrNone(json.membership_expiry);
-    this.allowsVoipCalls = flag(json.allows_voip_calls ?? true);
+    this.allowsVoipCalls = setting(json.allows_voip_calls ?? true);
     this.totpActive = flag(json.totp_active);
     return this;
   }
