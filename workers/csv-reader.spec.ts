@@ -27,10 +27,10 @@ it.each([
 ])('refuses %s', (_, text) => expect(readCsv(text)).toEqual({ brokenRow: 3 }));
 
 it('writes formulas harmless and reads every written cell back', () => {
-  expect(CsvEncoder.encode([['=1+1', 'a;b', '@x', '-', null, 'say "hi"']])).toBe(
-    `\uFEFF'=1+1;"a;b";'@x;'-;;"say ""hi"""\n`,
+  expect(CsvEncoder.encode([['=1+1', 'a;b', '@x', '-', null, 'say "hi"', 'a,=b, @c, 50,-']])).toBe(
+    `\uFEFF'=1+1;"a;b";'@x;'-;;"say ""hi""";"a,'=b, @c, 50,-"\n`,
   );
-  const cells = ['=A1', "'=A1", "'t Hart", ' +49', 'a;=b', 'a\tb', 'a,b', '"', 'two\nlines', '', 'ß'];
+  const cells = ['=A1', "'=A1", "'t Hart", ' +49', 'a;=b', 'a\tb', 'a,b', 'a,=b', '"', 'two\nlines', '', 'ß'];
   const rows = [cells.map((_, index) => `h${index}`), cells];
   for (const delimiter of Object.values(CSVDelimiters))
     for (const isQuoted of [false, true]) {

@@ -24,13 +24,15 @@ export type CsvCell = string | Date | null | undefined;
 export const BYTE_ORDER_MARK = '\uFEFF';
 
 /**
- * An apostrophe keeps a spreadsheet from running a text as a formula, also one that splits lines at semicolons or tabs.
- * A text that has such an apostrophe already gets another, so that `unguardFormulas` restores every text.
+ * An apostrophe keeps a spreadsheet from running a text as a formula, wherever it splits lines. Commas stand in many
+ * texts: there, a blank or a price such as "50,-" makes no formula. A text that has such an apostrophe already gets
+ * another, so that `unguardFormulas` restores every text.
  */
-export const guardFormulas = (text: string): string => text.replace(/(^|[;\t\r\n])(?=[ "']*[=+\-@])/g, "$1'");
+export const guardFormulas = (text: string): string =>
+  text.replace(/(?:^|[;\t\r\n])(?=[ "']*[=+\-@])|,(?=["']*([=@]|[+-][\w(]))/g, "$&'");
 
 export const unguardFormulas = (text: string): string =>
-  text.replace(/(^|[;\t\r\n])'(?=[ "']*[=+\-@])/g, '$1');
+  text.replace(/(^|[;\t\r\n])'(?=[ "']*[=+\-@])|(,)'(?=["']*([=@]|[+-][\w(]))/g, '$1$2');
 
 export const quoted = (text: string, quote = '"'): string =>
   quote + text.replaceAll(quote, quote + quote) + quote;
