@@ -14,6 +14,7 @@ import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { fuzzySearch, prepare, type Target } from '@base/text/fuzzy-search';
+import { searchable } from '@base/text/searching';
 import { adminViews, userViews, type View } from './views';
 
 const MAX_CHAT_RESULTS = 4;
@@ -26,7 +27,7 @@ export interface SearchResults {
   users: User[];
 }
 
-/** Finds chats, views and users among what is on this device. Without a cache, it asks the server for users. */
+/** Finds chats, views and users among what is on this device, and asks the server for users who are not. */
 @Injectable({ providedIn: 'root' })
 export class QuickAccessSearchService {
   private readonly store = inject(Store);
@@ -68,28 +69,29 @@ export class QuickAccessSearchService {
     this.setUsers(companyId, await this.cache.getAllOrganizationUsers(companyId));
   }
 
-  /** Only who stays signed in has a cache. */
+  /** Only who stays signed in has a cache, and newcomers may be missing there. */
   async askForUsers(companyId: number, term: string): Promise<void> {
     // The server knows names in one order, and the search finds both.
     const [search = ''] = term.split(/\s+/).sort((a, b) => b.length - a.length);
-    if (this.cache.running || !search) return;
+    const cached = this.cache.running ? this.users().targets : [];
+    if (!search || fuzzySearch(term, cached, 1).length) return;
     const request = ++this.newestRequest;
     const options = { search, limit: MAX_ASKED_USERS, withKey: false };
     const users = await firstValueFrom(this.usersApi.listing(companyId, options));
     if (request !== this.newestRequest || users instanceof ApiError) return;
-    this.setUsers(
-      companyId,
-      users.map((user) => toUserRecord(user, companyId)),
-    );
+    const found = users.map((user) => toUserRecord(user, companyId));
+    this.setUsers(companyId, [...cached.map(({ item }) => item), ...found]);
   }
 
   /** Reads signals, so a computed search follows its lists. */
   search(term: string): SearchResults {
     const { companyId, targets } = this.users();
+    // As the channels are listed.
+    const name = term.replace(/^\s*#/, '');
+    const isMeant = (chat: Chat) => searchable(chat.name) === searchable(name).trim();
     return {
-      // As the channels are listed.
-      chats: fuzzySearch(term.replace(/^\s*#/, ''), this.chats(), 10)
-        .sort(byRelevance)
+      chats: fuzzySearch(name, this.chats(), 10)
+        .sort((a, b) => Number(isMeant(b)) - Number(isMeant(a)) || byRelevance(a, b))
         .slice(0, MAX_CHAT_RESULTS),
       locations: fuzzySearch(term, this.views(), 5),
       users: companyId === this.companyId() ? fuzzySearch(term, targets, 5).map(toUser) : [],
