@@ -33,6 +33,18 @@ describe('DataManagerService', () => {
 
   afterEach(() => void vi.useRealTimers());
 
+  it('loads the unread conversations of the last weeks, though the list shows fewer', async () => {
+    harness.server.getConversations = ({ offset }: { offset: number }) => ({
+      items: Array.from({ length: 30 }, (_, at) =>
+        conversation(offset + at + 1, { unreadMessages: offset + at < 70 ? 1 : 0 }),
+      ),
+      received: 30,
+    });
+    await data.initialize();
+    await settle();
+    expect(chats.conversations).toHaveLength(90);
+  });
+
   it('fills the store, and loads nothing twice when it is called again', async () => {
     const splash: boolean[] = [];
     harness.inject(SplashScreenService).isLoading$.subscribe((loading) => splash.push(loading));

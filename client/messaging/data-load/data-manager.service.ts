@@ -4,6 +4,7 @@ import { AccountService } from '@api/account/account.service';
 import { ChannelsService } from '@api/channels/channels.service';
 import { CompanyService } from '@api/company/company.service';
 import { MessageService } from '@api/messages/message.service';
+import { type Page, SMALLEST_PAGE } from '@api/page';
 import { whenIdle } from '@base/when-idle';
 import {
   DialogMessageKind,
@@ -255,6 +256,23 @@ export class DataManagerService {
     this.conversationsLoaded = true;
     this.conversationsReceived = page.received;
     this.checkCompletion();
+    await this.loadEarlierNews(page);
+  }
+
+  /** The list goes on when somebody scrolls there. What they have not read counts before that. */
+  private async loadEarlierNews(page: Page<Chat>): Promise<void> {
+    for (let offset = page.received; page.received >= SMALLEST_PAGE; offset += page.received) {
+      const last = page.items.at(-1);
+      if (last && !last.isFavorite && !last.unreadMessages && !last.isMarkedAsUnread) return;
+      const askedAt = performance.now();
+      const answer = await firstValueFrom(
+        this.messages.getConversations({ limit: FIRST_CONVERSATIONS, offset, archive: false }),
+      );
+      const known = new Set(this.chats.conversations.map(({ id }) => id));
+      if (answer instanceof ApiError || answer.items.every(({ id }) => known.has(id))) return;
+      this.chats.takeRecords(answer.items, askedAt);
+      page = answer;
+    }
   }
 
   private onActiveCompany(company: Company): void {
