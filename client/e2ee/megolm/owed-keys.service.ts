@@ -11,7 +11,7 @@ const GENERAL = IndexedDBStore.CryptoDB_GeneralDS;
 const OWED = 'OwedKey/';
 const FIRST_WAIT_MS = 3000;
 const LONGEST_WAIT_MS = 60 * 60 * 1000;
-const GIVE_UP_AFTER_MS = 7 * 24 * 60 * 60 * 1000;
+const GIVE_UP_AFTER_MS = 60 * 24 * 60 * 60 * 1000;
 
 interface OwedKey {
   chat: ChatToTrack;

@@ -15,7 +15,7 @@ import { RoomKeysService } from './room-keys.service';
 const GENERAL = IndexedDBStore.CryptoDB_GeneralDS;
 const PROMISED = 'PromisedHistoryOf/';
 const FIRST_WAIT_MS = 3000;
-const GIVE_UP_AFTER_MS = 30 * 24 * 60 * 60 * 1000;
+const GIVE_UP_AFTER_MS = 90 * 24 * 60 * 60 * 1000;
 
 interface PromisedHistory {
   roomId: string;

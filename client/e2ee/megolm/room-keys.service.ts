@@ -22,7 +22,7 @@ import { MegolmKeyRequestService } from './megolm-key-request.service';
 import { OutboundSessionsService, sharesHistory } from './outbound-sessions.service';
 import { OwedKeysService } from './owed-keys.service';
 
-const INVITE_PAGE = 10;
+const INVITE_PAGE = 100;
 /** Every writer begins a session with each start of their client and each new device in the chat. */
 const HISTORY_SESSIONS = 100;
 /** Stands in for the creator's fingerprint, which the backup does not keep: a forwarded key without one is dropped. */
