@@ -9,6 +9,7 @@ export class MessageQueueItem {
   isOpen = true;
   /** It failed for good: it stays until the user sends it again or deletes it. */
   error = false;
+  /** By `performance.now()`: tells with which others the user sent it. */
   readonly queuedAt = performance.now();
   /**
    * Emits once, then completes: a copy of the message as the server stored it, or of the given one marked
@@ -20,6 +21,8 @@ export class MessageQueueItem {
     public message: Message,
     /** Settled once the message is safe from a restart. */
     readonly kept = Promise.resolve(),
+    /** The organisation that was active when it was queued. */
+    readonly companyId: number | null = null,
   ) {}
 
   emitSend(sent: Message): void {

@@ -6,6 +6,7 @@ import { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptedLocalStorage, entryName } from '@core/storage/encrypted-local-storage';
+import { provideAppStore } from '@core/store/app-state';
 import { Subject, firstValueFrom } from 'rxjs';
 import { MessageQueueService } from './message-queue.service';
 import { NotSendable } from './not-sendable';
@@ -33,6 +34,7 @@ function openPage(): MessageQueueService {
   const getVerification = async () => `hash ${++hashes} of ${tries.length}`;
   TestBed.configureTestingModule({
     providers: [
+      provideAppStore(),
       { provide: SendMessageService, useValue: { send, getVerification } },
       { provide: SocketConnectionService, useValue: { monitor: () => connected$ } },
       { provide: TolvarinService, useValue: { userInfo: ada } },

@@ -3,6 +3,8 @@ import { askToStay } from '@base/leave-page';
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
+import { selectActiveCompanyId } from '@core/store/companies';
+import { Store } from '@ngrx/store';
 import { type Observable, Subject, defer, firstValueFrom, of, race, timer } from 'rxjs';
 import { MessageQueueItem } from './message-queue-item';
 import { sentAs } from './message-verification';
@@ -36,6 +38,7 @@ const isSameMessage = (a: Message, b: Message): boolean =>
 export class MessageQueueService {
   private readonly sender = inject(SendMessageService);
   private readonly unsent = inject(UnsentMessagesService);
+  private readonly companyId = inject(Store).selectSignal(selectActiveCompanyId);
 
   private readonly additions$ = new Subject<Message>();
   /** Every message that is queued, whichever screen wrote it. */
@@ -74,7 +77,7 @@ export class MessageQueueService {
     const queue = this.queueOf(message.chat);
     const known = queue.items.find((item) => item.message.localId === message.localId);
     if (known && !known.error) return known;
-    const item = new MessageQueueItem(message, this.keep(message, message.chat));
+    const item = new MessageQueueItem(message, this.keep(message, message.chat), this.companyId());
     queue.items = [...queue.items.filter((other) => other !== known), item];
     this.advance(queue);
     this.additions$.next(message);
@@ -173,7 +176,7 @@ export class MessageQueueService {
       item.sendingTries++;
       try {
         await item.kept;
-        const sent = await this.sender.send(message, item.queuedAt);
+        const sent = await this.sender.send(message, item);
         if (sent) {
           this.unsent.forget(message);
           this.messageSent$.next(sent);

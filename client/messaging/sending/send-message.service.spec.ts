@@ -8,6 +8,7 @@ import { CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { Company } from '@core/models/company/company';
 import { GeoLocation, LinkPreview, Message } from '@core/models/chats/message';
 import { User } from '@core/models/people/user';
+import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideAppStore } from '@core/store/app-state';
@@ -16,10 +17,11 @@ import { encryptMessage } from '@crypto/chat-keys/content-encryption';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { Store } from '@ngrx/store';
-import { type Observable, Subject, of } from 'rxjs';
+import { type Observable, Subject, firstValueFrom, of } from 'rxjs';
 import { type AttachmentUpload, AttachmentUploads } from './attachment-uploads';
 import { ChatService } from '../chats/chat.service';
 import { MegolmEncryption } from './megolm-encryption';
+import { MessageQueueService } from './message-queue.service';
 import { NotSendable } from './not-sendable';
 import { makeOutgoingMessage } from './outgoing-message';
 import { ReadableFiles } from './readable-files';
@@ -43,6 +45,7 @@ let listed: Chat | undefined;
 let sharedKey: true | ApiError;
 let settings: { link_preview: boolean };
 const mayBeSent = vi.fn(async () => true);
+const addFiles = vi.fn(async (..._: unknown[]) => uploads);
 
 function open(encryptsFiles = false): SendMessageService {
   const post = (form: unknown) => {
@@ -70,7 +73,8 @@ function open(encryptsFiles = false): SendMessageService {
       { provide: ChatService, useValue: { findChat: () => listed } },
       { provide: TolvarinService, useValue: { deviceId: 'device', userInfo: { settings } } },
       { provide: ReadableFiles, useValue: { mayBeSent } },
-      { provide: AttachmentUploads, useValue: { addFiles: async () => uploads } },
+      { provide: AttachmentUploads, useValue: { addFiles } },
+      { provide: SocketConnectionService, useValue: { monitor: () => of(true) } },
       {
         provide: MegolmEncryption,
         useValue: {
@@ -205,6 +209,35 @@ it('uploads no file that the server could read into an encrypted chat before the
   expect(await open(true).send(message)).toBeNull();
   expect(mayBeSent).toHaveBeenCalledTimes(1);
 });
+
+it.each([
+  ['channel', channel(7, { companyId: 3, encrypted: true, key: 'wrapped' })],
+  ['conversation', secret()],
+])(
+  'encrypts all files of a %s while the user turns to an organisation that encrypts none',
+  async (_, chat) => {
+    open(true);
+    uploads = [{ uploadedFile: Object.assign(new CloudFile(), { id: 4 }) } as AttachmentUpload];
+    mayBeSent.mockClear();
+    addFiles.mockClear().mockImplementationOnce(async () => {
+      const other = Object.assign(new Company(), { id: 4 });
+      TestBed.inject(Store).dispatch(new SetActiveCompanyAction(other));
+      return uploads;
+    });
+    const queue = TestBed.inject(MessageQueueService);
+    const send = () => {
+      const files = [Object.assign(new CloudFile(), { nativeFileObject: new File(['x'], 'x.txt') })];
+      return firstValueFrom(
+        queue.add(write('', chat, { localId: '', files, location: position })).onProcessed,
+      );
+    };
+    await Promise.all([send(), send()]);
+    const { Old } = FileEncryptionMethod;
+    expect(addFiles.mock.calls.map((details) => details[5])).toEqual([Old, Old]);
+    for (const { latitude, iv } of posted) expect(await opened(latitude, iv)).toBe('54.3');
+    expect(mayBeSent).not.toHaveBeenCalled();
+  },
+);
 
 it('names a file and its key only inside the encrypted content of a device-encrypted channel', async () => {
   const file = Object.assign(new CloudFile(), {

@@ -11,7 +11,7 @@ import type { Company } from '@core/models/company/company';
 import { LinkPreview, type Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { selectActiveCompany } from '@core/store/companies';
+import { selectActiveCompany, selectCompanies } from '@core/store/companies';
 import type { MessageContent } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
 import { Store } from '@ngrx/store';
@@ -20,9 +20,12 @@ import { ChatService } from '../chats/chat.service';
 import { fileContent, textContent } from '../receiving/megolm-content';
 import { MegolmEncryption } from './megolm-encryption';
 import { MessageAttachmentsService } from './message-attachments.service';
+import type { MessageQueueItem } from './message-queue-item';
 import { ReadableFiles } from './readable-files';
 import { verificationOf } from './message-verification';
 import { NotSendable } from './not-sendable';
+
+type Queued = Pick<MessageQueueItem, 'queuedAt' | 'companyId'>;
 
 /** Turns a written message into a stored one. Called by the queue only; screens add to the queue. */
 @Injectable({ providedIn: 'root' })
@@ -36,12 +39,13 @@ export class SendMessageService {
   private readonly chats = inject(ChatService);
   private readonly attachments = inject(MessageAttachmentsService);
   private readonly readableFiles = inject(ReadableFiles);
+  private readonly companies = this.store.selectSignal(selectCompanies);
 
-  /**
-   * The stored message; null when it is worth another try. Rejects with `NotSendable` when none can help. `queuedAt`,
-   * by `performance.now()`, tells with which others the user sent it.
-   */
-  async send(message: Message, queuedAt = performance.now()): Promise<Message | null> {
+  /** The stored message; null when it is worth another try. Rejects with `NotSendable` when none can help. */
+  async send(
+    message: Message,
+    queued: Queued = { queuedAt: performance.now(), companyId: null },
+  ): Promise<Message | null> {
     const given = message.chat!;
     // The message may have waited while the chat got another key. What was written to an encrypted chat stays secret.
     const latest = this.chats.findChat(given.id, given.type);
@@ -49,7 +53,7 @@ export class SendMessageService {
     const isMegolm = chat.type === ChatTypeEnum.Channel && chat.channelType === ChannelTypeEnum.Encrypted;
     const sent = await (isMegolm
       ? this.sendMegolmMessage(message, chat)
-      : this.sendNormalMessage(message, chat, queuedAt));
+      : this.sendNormalMessage(message, chat, queued));
     return sent && asWritten(sent, message, chat);
   }
 
@@ -68,14 +72,14 @@ export class SendMessageService {
     return verificationOf(message, this.session.deviceId, fileReference, `${Date.now()}${salt}`);
   }
 
-  private async sendNormalMessage(message: Message, chat: Chat, queuedAt: number): Promise<Message | null> {
+  private async sendNormalMessage(message: Message, chat: Chat, queued: Queued): Promise<Message | null> {
     const { files, verification, type, replyTo, isForwarded, metaInfo } = message;
     if (!message.text && !message.location && !files.length)
       throw new NotSendable('There is nothing left to send.');
     message.iv = SubtleCryptoWrapper.getRandomBytes(CryptoConstants.IV_LENGTH_BY, DataEncoding.HEX);
-    const content = await this.contentFor(message, chat);
+    const content = await this.contentFor(message, chat, queued);
     if (!content) return null;
-    const file = files.length ? await this.storedFile(message, chat, queuedAt) : undefined;
+    const file = files.length ? await this.storedFile(message, chat, queued) : undefined;
     if (file === null) return null;
     if (file) files[0].id = file.id;
 
@@ -120,12 +124,12 @@ export class SendMessageService {
   }
 
   /** Text and position as they travel. Null when they cannot be encrypted: an encrypted chat never gets them in the clear. */
-  private async contentFor(message: Message, chat: Chat): Promise<MessageContent | null> {
+  private async contentFor(message: Message, chat: Chat, queued: Queued): Promise<MessageContent | null> {
     const { text, location } = message;
     if (!chat.encrypted)
       return { text, longitude: location?.longitude ?? null, latitude: location?.latitude ?? null };
     chat.accessKey ??= (await this.encryption.decryptSecret(chat.key)) ?? undefined;
-    const encryptsLocation = !!location && (await this.encryptsFiles());
+    const encryptsLocation = !!location && (await this.companyOf(chat, queued)).encryptsFiles;
     const content = await this.encryption.encryptMessage(
       message,
       await chat.getAccessCryptoKey(),
@@ -134,28 +138,28 @@ export class SendMessageService {
     return content && { ...content, text: text ? content.text : '' };
   }
 
-  private async storedFile(message: Message, chat: Chat, queuedAt: number): Promise<CloudFile | null> {
+  private async storedFile(message: Message, chat: Chat, queued: Queued): Promise<CloudFile | null> {
     const [file] = message.files;
     if (file.id) return !chat.encrypted || (await this.attachments.shareKey(file, chat)) ? file : null;
     if (!file.nativeFileObject) throw new NotSendable('The file is neither stored nor at hand.');
-    const isEncrypted = chat.encrypted && !!chat.accessKey && (await this.encryptsFiles());
-    const method = isEncrypted ? FileEncryptionMethod.Old : FileEncryptionMethod.None;
-    if (
-      chat.encrypted &&
-      !isEncrypted &&
-      !(await this.readableFiles.mayBeSent((await this.activeCompany()).id, queuedAt))
-    )
+    if (!chat.encrypted) return this.attachments.uploadFile(message, chat, FileEncryptionMethod.None);
+    const { id, encryptsFiles } = await this.companyOf(chat, queued);
+    const isEncrypted = !!chat.accessKey && encryptsFiles;
+    if (!isEncrypted && !(await this.readableFiles.mayBeSent(id, queued.queuedAt)))
       throw new NotSendable('The user keeps a file back that would not be encrypted.');
+    const method = isEncrypted ? FileEncryptionMethod.Old : FileEncryptionMethod.None;
     return this.attachments.uploadFile(message, chat, method);
   }
 
-  /** Whether the active organisation encrypts files and positions. Its record may still be on its way. */
-  private async encryptsFiles(): Promise<boolean> {
-    return (await this.activeCompany()).encryptsFiles;
-  }
-
-  private activeCompany(): Promise<Company> {
-    return firstValueFrom(this.store.select(selectActiveCompany).pipe(filter((company) => company !== null)));
+  /**
+   * The organisation that says whether files and positions are encrypted: the channel's, and for a conversation the one
+   * in which the user wrote. They may have turned to another since. The records may still be on their way.
+   */
+  private async companyOf({ companyId }: Chat, queued: Queued): Promise<Company> {
+    const active$ = this.store.select(selectActiveCompany).pipe(filter((company) => company !== null));
+    const active = await firstValueFrom(active$);
+    const known = (wanted: number | null) => this.companies().find(({ id }) => id === wanted);
+    return known(companyId) ?? known(queued.companyId) ?? active;
   }
 
   private linksOf({ text, hideLinks }: Message): Promise<string[]> {
