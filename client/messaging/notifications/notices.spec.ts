@@ -1,6 +1,7 @@
 import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { InternalCallState } from '@core/models/calls/call-state';
 import { Message, MessageKindEnum, MessageTypeEnum } from '@core/models/chats/message';
+import { SocketEvent } from '@core/push/socket-connection.service';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import {
   ChannelAction,
@@ -263,4 +264,23 @@ it('counts unread chats of the active organisation, conversations, and news from
 
   harness.session.ended$.next();
   expect(total()).toBe(0);
+});
+
+it.each([
+  [SocketEvent.ChannelUnreadCountChanged, { channel: { id: 6 } }],
+  [SocketEvent.ObjectChange, { event: 'read', type: 'message', object: { id: 1, channel_id: 6 } }],
+  [SocketEvent.ObjectChange, { event: 'deleted', type: 'message', object: { id: 1, channel_id: 6 } }],
+])('takes news of another organisation out of the badge at "%s" %j', async (event, details) => {
+  vi.useFakeTimers();
+  const { harness, shell, store, news } = open();
+  harness.inject(NotificationCounterService);
+  store.dispatch(new CompanyAction(CompanyActionType.SET_COMPANIES, [company(3), company(4)]));
+  store.dispatch(new SetActiveCompanyAction(company(3)));
+  news.next(Object.assign(new Message(), { chat: channel(6, { companyId: 4 }) }));
+  expect(shell.setBadgeCount).toHaveBeenLastCalledWith(1);
+  harness.server.companyMember = () => [company(3), company(4)];
+  harness.raise(event, details);
+  await vi.advanceTimersByTimeAsync(2000);
+  vi.useRealTimers();
+  expect(shell.setBadgeCount).toHaveBeenLastCalledWith(0);
 });

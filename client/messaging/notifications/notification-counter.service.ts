@@ -19,11 +19,17 @@ import {
   selectUnreadChatsCount,
 } from '@core/store/unread-chats-count';
 import { Store, createSelector } from '@ngrx/store';
-import { distinctUntilChanged, endWith, map, takeUntil } from 'rxjs';
+import { debounceTime, distinctUntilChanged, endWith, filter, map, merge, takeUntil } from 'rxjs';
+import { DataManagerService } from '../data-load/data-manager.service';
 import { FaviconBadge } from './favicon-badge';
+import { ChannelSocketService } from '../events/channel-socket.service';
+import { ObjectChangeSocketService } from '../events/object-change-socket.service';
 import { SocketService } from '../events/socket.service';
 
 const { SET_CHANNELS_COUNT, SET_CONVERSATIONS_COUNT } = UnreadCountActionType;
+
+/** Who reads on, reads several. */
+const READING_PAUSE_MS = 1000;
 
 const total = (chats: readonly Chat[], count: (chat: Chat) => number) =>
   chats.reduce((sum, chat) => sum + count(chat), 0);
@@ -53,6 +59,7 @@ export class NotificationCounterService {
 
   private readonly companies = this.store.selectSignal(selectCompanies);
   private readonly active = this.store.selectSignal(selectCompanyCount);
+  private readonly channels = this.store.selectSignal(selectActiveCompanyChannels);
   /** The organisations that got a message while the user was in another. */
   private readonly withNews = new Set<number>();
 
@@ -76,6 +83,7 @@ export class NotificationCounterService {
       )
       .subscribe((count) => this.showBadge(count));
     inject(SocketService).notifications$.subscribe((message) => this.countElsewhere(message));
+    this.followReading();
   }
 
   @LOG('NotificationCounterService')
@@ -83,7 +91,7 @@ export class NotificationCounterService {
     return {
       activeCompany: !!this.active().company,
       conversations: this.store.selectSignal(selectConversations)().length,
-      channels: this.store.selectSignal(selectActiveCompanyChannels)().length,
+      channels: this.channels().length,
       companies: this.companies().length,
     };
   }
@@ -95,6 +103,28 @@ export class NotificationCounterService {
     if (!company) return;
     this.withNews.add(company.id);
     this.setUnread(company, company.unreadMessages + 1);
+  }
+
+  /** Of messages that were read or deleted in another organisation, only the server knows which ones had counted. */
+  private followReading(): void {
+    const data = inject(DataManagerService);
+    const { messageRead$, messageDeleted$ } = inject(ObjectChangeSocketService);
+    merge(
+      inject(ChannelSocketService).channelUnreadCountChanged$,
+      messageRead$.pipe(map(({ channelId }) => channelId)),
+      messageDeleted$.pipe(map(({ chat }) => (chat.type === ChatTypeEnum.Channel ? chat.id : null))),
+    )
+      .pipe(
+        filter((channelId) => channelId !== null && this.mayCountElsewhere(channelId)),
+        debounceTime(READING_PAUSE_MS),
+      )
+      .subscribe(() => void data.updateCompanies());
+  }
+
+  private mayCountElsewhere(channelId: number): boolean {
+    const active = this.active().company?.id;
+    const hasNews = this.companies().some(({ id, unreadMessages }) => id !== active && unreadMessages > 0);
+    return hasNews && !this.channels().some(({ id }) => id === channelId);
   }
 
   private countChannels(): void {
