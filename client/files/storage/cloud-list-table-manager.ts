@@ -1,7 +1,8 @@
 import { inject } from '@angular/core';
 import { contains } from '@base/text/searching';
 import { CloudFolderService, type FolderContent } from '@api/files/cloud-folder.service';
-import type { CloudFile } from '@core/models/files/cloud-file';
+import { type Page, SMALLEST_PAGE } from '@api/page';
+import { whenOk } from '@api/steps';
 import { type CloudFolder, type FolderSorting, UploadedFilesScope } from '@core/models/files/cloud-folder';
 import { FolderType } from '@core/models/files/cloud-item';
 import { FileChangeAction } from '@core/models/files/storage-quota';
@@ -24,7 +25,7 @@ import {
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
 import { Store } from '@ngrx/store';
 import dayjs from 'dayjs';
-import { map, type Observable, type Subscription } from 'rxjs';
+import { type Observable, of, type Subscription } from 'rxjs';
 import { CloudTabsEnum, FileAndFolderService, type ItemChange } from './file-and-folder.service';
 import {
   changedItem,
@@ -186,16 +187,16 @@ export class CloudListTableManager extends LazyTableLoader<StorageItem> {
       return this.initialize();
     const limit = this.fileCount + this.LISTING_LIMIT;
     this.refreshing?.unsubscribe();
-    this.refreshing = this.fetch(0, limit).subscribe((items) => {
+    this.refreshing = this.fetchAll(0, limit).subscribe((items) => {
       if (items instanceof ApiError)
         return console.error('[ERROR] CloudListTableManager.refresh failed', items);
       // The list may have counted as complete, and would not ask for the rest.
       if (!this.expectsMore && items.filter(isFile).length === limit) return this.initialize();
-      const kept = new Set(items.map(itemKey));
-      this.removeItems(this.items.filter((item) => !kept.has(itemKey(item))));
+      const latest = new Map(items.map((item) => [itemKey(item), item]));
+      this.removeItems(this.items.filter((item) => !latest.has(itemKey(item))));
       // What somebody has just added was not chosen by the user.
-      if (items.length > this.items.length) this.model.allItemsSelected = false;
-      this.items = items;
+      if (latest.size > this.items.length) this.model.allItemsSelected = false;
+      this.items = [...latest.values()];
       this.refreshRows();
     });
   }
@@ -260,20 +261,29 @@ export class CloudListTableManager extends LazyTableLoader<StorageItem> {
   }
 
   protected override fetchPage(): Observable<StorageItem[] | ApiError> {
-    return this.fetch(this.fileCount, this.LISTING_LIMIT);
+    return this.fetch(this.fileCount, this.LISTING_LIMIT).pipe(whenOk(({ items }) => of(items)));
   }
 
-  private fetch(offset: number, limit: number): Observable<StorageItem[] | ApiError> {
+  /** A server may send fewer files at once than asked for. */
+  private fetchAll(offset: number, limit: number): Observable<StorageItem[] | ApiError> {
+    return this.fetch(offset, limit).pipe(
+      whenOk(({ items, received }) => {
+        if (received < SMALLEST_PAGE || received >= limit) return of(items);
+        const rest$ = this.fetchAll(offset + received, limit - received);
+        return rest$.pipe(whenOk((rest) => of([...items, ...rest])));
+      }),
+    );
+  }
+
+  private fetch(offset: number, limit: number): Observable<Page<StorageItem> | ApiError> {
     const listing = { offset, limit, search: this.searchTerm, sorting: this.sorting as FolderSorting[] };
     if (this.showsChatFiles)
       return this.folders
         .listUploadedFiles(UploadedFilesScope.Chats, listing)
-        .pipe(
-          map((content): CloudFile[] | ApiError => (content instanceof ApiError ? content : content.files)),
-        );
+        .pipe(whenOk(({ files, received }) => of({ items: files, received })));
     return this.folders
       .get(this.storage.getFolderId(), { ...this.storage.space, ...listing })
-      .pipe(map((content) => (content instanceof ApiError ? content : this.itemsOf(content, offset))));
+      .pipe(whenOk((content) => of({ items: this.itemsOf(content, offset), received: content.received })));
   }
 
   private itemsOf({ files, folder, permission }: FolderContent, offset: number): StorageItem[] {

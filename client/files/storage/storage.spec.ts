@@ -8,7 +8,9 @@ import { CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { CloudFolder } from '@core/models/files/cloud-folder';
 import { FolderType } from '@core/models/files/cloud-item';
 import { ApiError } from '@core/request/api-error';
+import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
+import { selectPermissions } from '@core/store/permissions';
 import { EncryptionService } from '@crypto/encryption.service';
 import { Dialogs } from '@kit/modal/dialogs';
 import { ChatService } from '@messaging/chats/chat.service';
@@ -22,13 +24,14 @@ import { PendingUploadsService } from '../upload-dialog/pending-uploads.service'
 import { ResumableFileUploadService } from '../upload/resumable-file-upload.service';
 import { FileViewService } from '../viewer/file-view.service';
 import { CloudItemActions } from './cloud-item-actions';
+import { CloudListTableManager } from './cloud-list-table-manager';
 import { FileAndFolderService } from './file-and-folder.service';
 import { StorageUploads } from './storage-uploads';
 
 function setUp() {
   const fakes = {
     files: { delete: vi.fn((_ids: number[]) => of<true | ApiError>(true)) },
-    folders: { info: vi.fn(), breadcrumbs: vi.fn() },
+    folders: { info: vi.fn(), breadcrumbs: vi.fn(), get: vi.fn() },
     messages: { showError: vi.fn(), showToastError: vi.fn(), showNotice: vi.fn(async () => undefined) },
     queue: { addFiles: vi.fn(async () => []) },
     chats: { forceFindChat: vi.fn() },
@@ -51,6 +54,10 @@ function setUp() {
       { provide: FileViewService, useValue: {} },
       { provide: SentFilesService, useValue: { warning: async () => '' } },
       { provide: Router, useValue: { navigate: vi.fn() } },
+      {
+        provide: TolvarinService,
+        useValue: { clientUISettings: { customSortingConfig: { criteria: 'id' } } },
+      },
       { provide: ObjectChangeSocketService, useValue: { fileChanged$: NEVER, folderChanged$: NEVER } },
       {
         provide: EncryptionService,
@@ -72,6 +79,7 @@ const channel = (fields: Partial<Chat>) =>
 
 afterEach(() => {
   selectActiveCompany.clearResult();
+  selectPermissions.clearResult();
   vi.restoreAllMocks();
 });
 
@@ -100,6 +108,30 @@ describe('the file storage', () => {
     late$.complete();
     expect(await firstValueFrom(storage.currentFolder$)).toBe(second);
     expect(storage.parentFolders$.value).toEqual([second]);
+  });
+
+  it('keeps all rows at a change, though the server sends fewer at once than asked for', () => {
+    const { folders } = setUp();
+    selectPermissions.setResult(null);
+    let stored = Array.from({ length: 130 }, (_, id) => file({ id, name: `${id}` }));
+    const folder = [Object.assign(new CloudFolder(), { id: 1, name: 'plans' })];
+    folders.get.mockImplementation((_, { offset, limit }: { offset: number; limit: number }) => {
+      const files = stored.slice(offset, offset + Math.min(limit, 50));
+      return of({ files, folder, permission: 'rw', received: files.length });
+    });
+    const handlers = {
+      open: vi.fn(),
+      act: vi.fn(),
+      mayActivateSync: () => false,
+      mayRemoveSync: () => false,
+    };
+    const table = TestBed.runInInjectionContext(() => new CloudListTableManager(false, handlers));
+    table.initialize();
+    for (const _ of stored) table.loadNextBatch();
+    expect(table.model.data()).toHaveLength(131);
+    stored = stored.slice(1);
+    table.refresh();
+    expect(table.model.data()).toHaveLength(130);
   });
 
   it('leaves folders that were deleted while the line was down, and tells it once', () => {
