@@ -88,6 +88,9 @@ test('three people on four devices write texts and files that the server cannot 
   const [download] = await Promise.all([laptop.waitForEvent('download'), log(laptop).click()]);
   expect((await readFile(await download.path())).equals(files[1].buffer)).toBe(true);
   await expectAccessible(laptop);
+  await laptop.locator('app-chat-message-file img').first().click();
+  await expect(laptop.getByRole('dialog').getByRole('button', { name: 'Log.bin' })).toBeVisible();
+  await laptop.keyboard.press('Escape');
   await write(laptop, 'Kestrel is isolated');
   await expect(bubble(leaver, 'is isolated')).toBeVisible();
 

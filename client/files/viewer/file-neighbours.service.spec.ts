@@ -1,7 +1,9 @@
 import { TestBed } from '@angular/core/testing';
 import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
 import { CloudFolderService, type Listing } from '@api/files/cloud-folder.service';
-import { MessageService } from '@api/messages/message.service';
+import { type MessagePaging, MessageService } from '@api/messages/message.service';
+import { ChannelTypeEnum, Chat } from '@core/models/chats/chat';
+import { Message } from '@core/models/chats/message';
 import { CloudFile } from '@core/models/files/cloud-file';
 import { FolderType } from '@core/models/files/cloud-item';
 import { FileFactoryService } from '@core/models/files/file-factory.service';
@@ -33,7 +35,8 @@ describe("the viewer's list", () => {
       const matching = before
         ? stored.filter(({ uploaded }) => uploaded < Number(before)).reverse()
         : stored.filter(({ uploaded }) => uploaded >= Number(after));
-      return of({ files: matching.slice(offset, offset + limit) });
+      const files = matching.slice(offset, offset + limit);
+      return of({ files, received: files.length });
     };
     TestBed.configureTestingModule({
       providers: [
@@ -53,5 +56,38 @@ describe("the viewer's list", () => {
     expect(mergeEntries(...(sides as never[])).map((entry) => entry.file.id)).toEqual(
       stored.map(({ id }) => id),
     );
+  });
+
+  it('finds the files of a channel with device keys, whose server does not know them', async () => {
+    const history = Array.from({ length: 500 }, (_, at) =>
+      Object.assign(new Message(), {
+        id: at,
+        time: new Date(at * 1000),
+        files: at % 240 ? [] : [file(at, at)],
+      }),
+    );
+    const getMessages = (_: Chat, { since, before, offset, limit = 0, onlyWithFiles }: MessagePaging) => {
+      const matching = before ? history.slice(0, Number(before)).reverse() : history.slice(Number(since));
+      const from = Number(offset);
+      const items = onlyWithFiles ? [] : matching.slice(from, from + limit);
+      return of({ items, received: items.length });
+    };
+    TestBed.configureTestingModule({
+      providers: [
+        { provide: MessageService, useValue: { getMessages } },
+        ...[CloudFolderService, BroadcastsService, FileFactoryService].map((provide) => ({
+          provide,
+          useValue: {},
+        })),
+      ],
+    });
+    const chat = Object.assign(new Chat(), { channelType: ChannelTypeEnum.Encrypted });
+    const source = { kind: ComponentSourceEnum.Chat, chat } as const;
+    const sides = await Promise.all(
+      Object.values(FileViewDirection).map((side) =>
+        TestBed.inject(FileNeighboursService).load(source, new Date(240_000), side),
+      ),
+    );
+    expect(mergeEntries(...(sides as never[])).map((entry) => entry.file.id)).toEqual([0, 240, 480]);
   });
 });

@@ -3,15 +3,16 @@ import type { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
 import { CloudFolderService, type FolderContent } from '@api/files/cloud-folder.service';
 import { MessageService } from '@api/messages/message.service';
-import { ENDLESS } from '@api/page';
-import type { Chat } from '@core/models/chats/chat';
+import { ENDLESS, type Page, SMALLEST_PAGE } from '@api/page';
+import { whenOk } from '@api/steps';
+import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { CloudFile } from '@core/models/files/cloud-file';
 import { FolderSorting, UploadedFilesScope } from '@core/models/files/cloud-folder';
 import { FolderType } from '@core/models/files/cloud-item';
 import { FileFactoryService } from '@core/models/files/file-factory.service';
 import { ApiError } from '@core/request/api-error';
-import { firstValueFrom, type Observable } from 'rxjs';
+import { firstValueFrom, type Observable, of } from 'rxjs';
 import { FileViewDirection, type FileViewEntry } from './file-view-entries';
 
 export enum ComponentSourceEnum {
@@ -34,6 +35,11 @@ interface Window {
 }
 
 const FILE_LIMIT = 15;
+const HISTORY_PAGE = 100;
+
+/** The server of a channel with device keys does not know which messages have files. */
+const hidesFiles = (source: FileViewSource): boolean =>
+  source.kind === ComponentSourceEnum.Chat && source.chat.channelType === ChannelTypeEnum.Encrypted;
 
 const secondOf = (date: Date): number => Math.floor(date.getTime() / 1000);
 
@@ -50,41 +56,46 @@ export class FileNeighboursService {
   private readonly folders = inject(CloudFolderService);
   private readonly fileFactory = inject(FileFactoryService);
 
-  /** Both directions include the second of `date`. A batch of uploads can fill pages with that one second. */
+  /**
+   * Both directions include the second of `date`. A batch of uploads can fill pages with that one second, and a history
+   * that hides its files may be searched to its end, unless nobody waits for them any more.
+   */
   async load(
     source: FileViewSource,
     date: Date,
     direction: FileViewDirection,
+    isWanted = () => true,
   ): Promise<FileViewEntry[] | ApiError> {
     const second = secondOf(date);
-    const limit = FILE_LIMIT + 1;
+    const limit = hidesFiles(source) ? HISTORY_PAGE : FILE_LIMIT + 1;
     const bound = direction === FileViewDirection.Before ? { before: second + 1 } : { since: second };
     const entries: FileViewEntry[] = [];
-    while (entries.length < ENDLESS) {
-      const page = await this.loadPage(source, { ...bound, limit, offset: entries.length });
+    let offset = 0;
+    while (offset < ENDLESS && isWanted()) {
+      const page = await firstValueFrom(this.loadPage(source, { ...bound, limit, offset }));
       if (page instanceof ApiError) return page;
-      entries.push(...page);
-      if (page.length < limit || page.some((entry) => secondOf(entry.date) !== second)) return entries;
+      entries.push(...page.items);
+      offset += page.received;
+      const isLast = page.received < Math.min(limit, SMALLEST_PAGE);
+      if (isLast || entries.some((entry) => secondOf(entry.date) !== second)) return entries;
     }
     return new ApiError();
   }
 
-  private async loadPage(source: FileViewSource, window: Window): Promise<FileViewEntry[] | ApiError> {
-    if (source.kind === ComponentSourceEnum.FileStorage) {
-      const content = await firstValueFrom(this.listStorage(source.file, source.chat, window));
-      return content instanceof ApiError ? content : content.files.map(storageEntry);
-    }
-    if (source.kind === ComponentSourceEnum.Broadcast) {
-      const messages = await firstValueFrom(
-        this.broadcasts.content(source.broadcast.id!, { ...window, onlyWithFiles: true }),
+  private loadPage(source: FileViewSource, window: Window): Observable<Page<FileViewEntry> | ApiError> {
+    const toEntries = (messages: Message[]) => messages.flatMap((message) => this.entriesOf(message));
+    if (source.kind === ComponentSourceEnum.FileStorage)
+      return this.listStorage(source.file, source.chat, window).pipe(
+        whenOk(({ files, received }) => of({ items: files.map(storageEntry), received })),
       );
-      return messages instanceof ApiError ? messages : messages.flatMap((message) => this.entriesOf(message));
-    }
+    if (source.kind === ComponentSourceEnum.Broadcast)
+      return this.broadcasts
+        .content(source.broadcast.id!, { ...window, onlyWithFiles: true })
+        .pipe(whenOk((messages) => of({ items: toEntries(messages), received: messages.length })));
     const order = window.before ? 'desc' : 'asc';
-    const page = await firstValueFrom(
-      this.messages.getMessages(source.chat, { ...window, order, onlyWithFiles: true }),
-    );
-    return page instanceof ApiError ? page : page.items.flatMap((message) => this.entriesOf(message));
+    return this.messages
+      .getMessages(source.chat, { ...window, order, preview: true, onlyWithFiles: !hidesFiles(source) })
+      .pipe(whenOk(({ items, received }) => of({ items: toEntries(items), received })));
   }
 
   private listStorage(

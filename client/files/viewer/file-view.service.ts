@@ -101,7 +101,8 @@ export class FileViewService {
   ): Promise<void> {
     if (this.lastReload.get(direction) === identityOf(file)) return;
     this.lastReload.set(direction, identityOf(file));
-    const loaded = await this.neighbours.load(source, date, direction);
+    const isWanted = () => this.state$.value?.source === source;
+    const loaded = await this.neighbours.load(source, date, direction, isWanted);
     const state = this.state$.value;
     if (state?.source !== source) return;
     if (!(loaded instanceof ApiError)) return this.displayFiles(state, mergeEntries(state.entries, loaded));
