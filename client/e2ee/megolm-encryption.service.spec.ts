@@ -390,6 +390,9 @@ describe('history', () => {
     server.properties.shareHistory = ChatHistorySharingTypes.All;
     const old = await ann.write('old');
     for (const id of [3, 4]) server.invitations.set(id, 1);
+    // An earlier promise that cannot be read any more holds up no other.
+    const damaged = { key: 'PromisedHistoryOf/', created: Date.now(), value: {} };
+    await ann.window.get(CryptoDatabase).put(IndexedDBStore.CryptoDB_GeneralDS, damaged);
     await ann.window.service.megolmShareHistoryWithUsers(server.chatFor(1), [userRef(3), userRef(4)]);
     server.invitations.delete(4);
     ann.restart();

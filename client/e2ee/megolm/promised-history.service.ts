@@ -55,9 +55,13 @@ export class PromisedHistoryService {
   }
 
   private async sendAll(): Promise<void> {
-    for (const record of await this.database.getSealedRecords(PROMISED))
-      if (Date.now() - record.created > GIVE_UP_AFTER_MS || (await this.send(record)))
-        await this.database.delete(GENERAL, record.key);
+    const failures: unknown[] = [];
+    for (const record of await this.database.getSealedRecords(PROMISED)) {
+      const isOver = Date.now() - record.created > GIVE_UP_AFTER_MS;
+      const isKept = isOver || (await this.send(record).catch((error: unknown) => void failures.push(error)));
+      if (isKept) await this.database.delete(GENERAL, record.key);
+    }
+    if (failures.length) throw failures[0];
   }
 
   /** True when nothing is promised any more. */
