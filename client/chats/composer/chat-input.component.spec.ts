@@ -253,6 +253,26 @@ describe('ChatInputComponent', () => {
     expect(drop('and ', 4)).toBe('one and two');
   });
 
+  const described = '<p><span><img alt="A cat"></span></p>';
+  it.each([
+    ['a picture with its description', 'text/html', described, 1, 'one |two'],
+    ['a description alone', 'text/html', described, 0, 'one A cat|two'],
+  ])('goes on right behind what is pasted: %s', async (_, type, form, pictures, expected) => {
+    const { composer } = await setUp();
+    const added = vi.fn();
+    composer.addedFileFromClipboard.subscribe(added);
+    composer.textEditor().insertAtCursor('one two');
+    for (const _letter of 'two') getSelection()!.modify('move', 'backward', 'character');
+    const clipboardData = new DataTransfer();
+    clipboardData.setData(type, form);
+    if (pictures) clipboardData.items.add(new File(['cat'], 'image.png', { type: 'image/png' }));
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(paste);
+    composer.textEditor().insertAtCursor('|');
+    expect(composer.getText(composer.editorContent)).toBe(expected);
+    expect(added).toHaveBeenCalledTimes(pictures);
+  });
+
   it('leaves the keys for a step back and forward to the browser', async () => {
     const { fixture, composer } = await setUp();
     const editor = (fixture.nativeElement as HTMLElement).querySelector('.ql-editor')!;

@@ -4,6 +4,7 @@ import Bold from 'quill/formats/bold';
 import Italic from 'quill/formats/italic';
 import Strike from 'quill/formats/strike';
 import Underline from 'quill/formats/underline';
+import { pastedFiles } from '@base/clipboard';
 import { TextFormat } from '@core/models/chats/editor-document';
 
 type Pasted = Parameters<Clipboard['convert']>;
@@ -73,6 +74,12 @@ class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboa
     this.addMatcher(Node.TEXT_NODE, (node, text) =>
       keepsWhiteSpace(node) ? new Delta().insert(node.nodeValue!.replaceAll('\u00A0', ' ')) : text,
     );
+  }
+
+  /** The words that come with a pasted picture only describe it. */
+  override onCapturePaste(event: ClipboardEvent): void {
+    if (pastedFiles(event).some(({ type }) => type.startsWith('image/'))) event.preventDefault();
+    super.onCapturePaste(event);
   }
 
   override convert(...[{ html, text: plain }, formats]: Pasted): Delta {
