@@ -255,6 +255,7 @@ describe('ChatInputComponent', () => {
 
   const described = '<p><span><img alt="A cat"></span></p>';
   it.each([
+    ['lines of Windows', 'text/plain', 'a\r\nb\r\n', 0, 'one a\nb\n|two'],
     ['a picture with its description', 'text/html', described, 1, 'one |two'],
     ['a description alone', 'text/html', described, 0, 'one A cat|two'],
   ])('goes on right behind what is pasted: %s', async (_, type, form, pictures, expected) => {

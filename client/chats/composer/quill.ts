@@ -82,8 +82,10 @@ class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboa
     super.onCapturePaste(event);
   }
 
-  override convert(...[{ html, text: plain }, formats]: Pasted): Delta {
+  override convert(...[{ html, text: written }, formats]: Pasted): Delta {
     const text = new Delta();
+    // The editor stores these line breaks, and counts the characters before it does.
+    const plain = written?.replace(/\r\n?/g, '\n');
     const { ops } = super.convert({ html: keepLines(html, plain), text: plain }, formats);
     for (const { insert, attributes = {} } of ops)
       if (typeof insert === 'string')
