@@ -236,21 +236,28 @@ describe('ChatInputComponent', () => {
     expect([press('я', 90), press('Я', 90, true)]).toEqual(['', 'Лёд']);
   });
 
-  it('takes text where it is dropped', async () => {
+  it.each([
+    ['where it is dropped', [], 'one and two'],
+    ['where it is dropped in Firefox', ['caretRangeFromPoint'], 'one and two'],
+    [
+      'at the cursor if nothing tells the place',
+      ['caretRangeFromPoint', 'caretPositionFromPoint'],
+      'one two and',
+    ],
+  ])('takes text %s', async (_, missing, expected) => {
+    for (const name of missing) Object.assign(document, { [name]: undefined });
+    onTestFinished(() => missing.forEach((name) => Reflect.deleteProperty(document, name)));
     const { composer } = await setUp();
     composer.textEditor().insertAtCursor('one two ');
     const root = document.activeElement!;
-    const drop = (text: string, at: number) => {
-      const place = document.createRange();
-      place.setStart(root.querySelector('p')!.firstChild!, at);
-      const { left, top, height } = place.getBoundingClientRect();
-      const dataTransfer = new DataTransfer();
-      dataTransfer.setData('text/plain', text);
-      const where = { clientX: left, clientY: top + height / 2 };
-      root.dispatchEvent(new DragEvent('drop', { ...where, dataTransfer, bubbles: true, cancelable: true }));
-      return composer.getText(composer.editorContent);
-    };
-    expect(drop('and ', 4)).toBe('one and two');
+    const place = document.createRange();
+    place.setStart(root.querySelector('p')!.firstChild!, 4);
+    const { left, top, height } = place.getBoundingClientRect();
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData('text/plain', 'and ');
+    const where = { clientX: left, clientY: top + height / 2 };
+    root.dispatchEvent(new DragEvent('drop', { ...where, dataTransfer, bubbles: true, cancelable: true }));
+    expect(composer.getText(composer.editorContent)).toBe(expected);
   });
 
   const described = '<p><span><img alt="A cat"></span></p>';

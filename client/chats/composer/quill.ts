@@ -4,6 +4,7 @@ import Bold from 'quill/formats/bold';
 import Italic from 'quill/formats/italic';
 import Strike from 'quill/formats/strike';
 import Underline from 'quill/formats/underline';
+import { caretAt } from '@base/caret-at';
 import { pastedFiles } from '@base/clipboard';
 import { TextFormat } from '@core/models/chats/editor-document';
 
@@ -192,7 +193,7 @@ function takeDroppedText(editor: Quill): void {
   editor.root.addEventListener('drop', ({ dataTransfer, clientX, clientY }) => {
     if (!dataTransfer || dataTransfer.types.includes('Files')) return;
     const [html, text] = ['text/html', 'text/plain'].map((type) => dataTransfer.getData(type));
-    const caret = document.caretRangeFromPoint(clientX, clientY);
+    const caret = caretAt(document, clientX, clientY);
     editor.focus();
     if (caret) getSelection()!.collapse(caret.startContainer, caret.startOffset);
     const { index } = editor.getSelection(true);

@@ -52,6 +52,14 @@ async function open(written: string) {
         clipboardData.setData('text/html', value);
         return body.dispatchEvent(new ClipboardEvent(name, { clipboardData }));
       }
+      if (name === 'drop') {
+        // As in Firefox.
+        Object.assign(page, { caretRangeFromPoint: undefined });
+        const dataTransfer = new DataTransfer();
+        dataTransfer.setData('text/html', value);
+        const { x: clientX, y: clientY } = selection.getRangeAt(0).getBoundingClientRect();
+        return body.dispatchEvent(new DragEvent(name, { dataTransfer, clientX, clientY }));
+      }
       if (name === 'compose') {
         body.dispatchEvent(new CompositionEvent('compositionstart'));
         page.execCommand('insertText', false, value);
@@ -100,6 +108,7 @@ it.each<[string, string, string]>([
     'paste:<a/href="https://y">New</a>',
     '<p><a href="https://y">New</a><br></p>',
   ],
+  ['<p>one ^two</p>', 'drop:and', '<p>one andtwo</p>'],
   ['<p>^Old</p><p>^b</p>', 'paste:New', '<p>New</p><p>b</p>'],
   [
     `<table><tbody><tr><td align="left" style='mso-x:1'>a^</td></tr></tbody></table>`,

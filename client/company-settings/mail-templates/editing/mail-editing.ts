@@ -1,3 +1,4 @@
+import { caretAt } from '@base/caret-at';
 import type { FramedDocument } from '../../document-frame/document-frame.component';
 import { copyTo, pastedFrom } from './copied';
 import { EditHistory } from './edit-history';
@@ -249,7 +250,7 @@ export class MailEditing {
 
   private drop(event: DragEvent): void {
     event.preventDefault();
-    const place = this.frame.document.caretRangeFromPoint(event.clientX, event.clientY);
+    const place = caretAt(this.frame.document, event.clientX, event.clientY);
     const source = this.isDragging ? this.range : null;
     if (!place || source?.isPointInRange(place.startContainer, place.startOffset)) return;
     const content = pastedFrom(event.dataTransfer!, this.frame);
