@@ -110,6 +110,21 @@ test('a session outlives a reload, and the window only for those who stay signed
   }
 });
 
+test('whoever stays signed in does so also beside a window that does not', async ({ page, server }) => {
+  await signInWithForm(page);
+  const context = page.context();
+  const staying = await context.newPage();
+  await staying.goto(server.url);
+  await signInWithForm(staying, { ...demoAccounts[0], stays: true });
+  await page.reload();
+  await page.getByRole('navigation', { name: 'Areas' }).waitFor();
+  await Promise.all([page.close(), staying.close()]);
+
+  const next = await context.newPage();
+  await next.goto(server.url);
+  await expect(next.getByRole('navigation', { name: 'Areas' })).toBeVisible();
+});
+
 test('signs out from the settings, and in again, in every window of the session', async ({
   page,
   server,

@@ -18,7 +18,7 @@ import { InternalCallState } from '../models/calls/call-state';
 import { ServerConfig } from '../models/server/server-config';
 import { User } from '../models/people/user';
 import { UserSettings } from '../models/people/user-settings';
-import { EncryptedLocalStorage, entryName } from '../storage/encrypted-local-storage';
+import { EncryptedLocalStorage, hasStayingSession } from '../storage/encrypted-local-storage';
 import { keepIn } from '../storage/keep-in';
 import { persistedField } from '../storage/persisted-field';
 import { StorageKey } from '../storage/storage-keys';
@@ -320,8 +320,7 @@ export class TolvarinService {
   async reset(): Promise<void> {
     this.ended$.next();
     // Windows of users who don't stay signed in have sessions of their own, whose values need the key.
-    const hasShared = localStorage.getItem(entryName(StorageKey.ClientSecret)) !== null;
-    const spared = hasShared ? [] : [IndexedDBDatabase.BaseDB];
+    const spared = hasStayingSession() ? [] : [IndexedDBDatabase.BaseDB];
     const deviceKeysGone = this.deleteCryptoDatabase();
     EncryptedLocalStorage.reset(...MACHINE_SETTINGS);
     console.log('[INFO] TolvarinService resetting client.');

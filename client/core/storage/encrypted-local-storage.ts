@@ -19,6 +19,9 @@ const KEY_LIST = Object.values(StorageKey);
 /** Under which the web store keeps a value. */
 export const entryName = (key: string) => `__ENC__${key}`;
 
+/** Whether somebody stays signed in in this browser, in whichever window. */
+export const hasStayingSession = () => localStorage.getItem(entryName(StorageKey.ClientSecret)) !== null;
+
 /** The fixed keys and those of collections, which are made at run time: the collection's key, a slash and a name. */
 const keysIn = (...stores: Storage[]): string[] => {
   const entries = new Set(stores.flatMap((store) => Object.keys(store)));

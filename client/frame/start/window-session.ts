@@ -1,6 +1,7 @@
 import { sleep } from '@base/sleep';
 import { IndexedDBDatabase } from '@core/databases/indexed-db-schema';
 import { removePlainLog } from '@core/logging/local-storage-logger';
+import { hasStayingSession } from '@core/storage/encrypted-local-storage';
 import { keepIn } from '@core/storage/keep-in';
 
 /** Marks that a user who does not stay signed in left their data in the databases of this browser. */
@@ -23,7 +24,8 @@ export async function cleanUpFormerSession(): Promise<void> {
   if (!navigator.locks) return;
   await navigator.locks.request(OPEN_WINDOWS, { ifAvailable: true }, async (isAlone) => {
     const isOver = localStorage.getItem(LEAVES_DATA) && !sessionStorage.getItem(STAYS_SIGNED_IN);
-    if (isAlone && isOver) await deleteLeftData();
+    // The databases also hold what belongs to a user who stays signed in.
+    if (isAlone && isOver && !hasStayingSession()) await deleteLeftData();
   });
   await new Promise<void>((resolve) => {
     void navigator.locks.request(OPEN_WINDOWS, { mode: 'shared' }, () => {
