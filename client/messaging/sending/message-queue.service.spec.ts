@@ -16,6 +16,7 @@ import { UnsentMessagesService } from './unsent-messages.service';
 import { channel, conversation } from '../testing/messaging-harness';
 
 const ada = Object.assign(new User(), { id: 1 });
+const session = { userInfo: ada, stayLoggedIn: true };
 const connected$ = new Subject<boolean>();
 /** Each try as "chat text", and how it ends: by itself, or as a test decides. */
 let tries: string[];
@@ -37,7 +38,7 @@ function openPage(): MessageQueueService {
       provideAppStore(),
       { provide: SendMessageService, useValue: { send, getVerification } },
       { provide: SocketConnectionService, useValue: { monitor: () => connected$ } },
-      { provide: TolvarinService, useValue: { userInfo: ada } },
+      { provide: TolvarinService, useValue: session },
     ],
   });
   return TestBed.inject(MessageQueueService);
@@ -51,6 +52,7 @@ const passing = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
 beforeEach(() => {
   vi.useFakeTimers();
   EncryptedLocalStorage.CACHE.clear();
+  session.stayLoggedIn = true;
   tries = [];
   server = async (message) => stored(message);
 });
@@ -272,6 +274,28 @@ it('asks before the page closes over a message that no store has taken', async (
   await passing(0);
   expect(asks()).toBe(true);
   answer(stored(message));
+  await passing(0);
+  expect(asks()).toBe(false);
+});
+
+it.each([true, false])('asks before a message ends with its window, staying signed in: %s', async (stays) => {
+  session.stayLoggedIn = stays;
+  vi.spyOn(EncryptedLocalStorage, 'setLSVAr').mockImplementation(async (key, value) => {
+    EncryptedLocalStorage.CACHE.set(key, value);
+    return true;
+  });
+  const asks = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  let send = () => {};
+  server = (message) => new Promise((resolve) => (send = () => resolve(stored(message))));
+  const queue = openPage();
+  queue.add(write('slow', channel(5)));
+  await passing(0.9);
+  expect(asks()).toBe(false);
+  await passing(0.2);
+  expect(asks()).toBe(!stays);
+  send();
+  await passing(0);
+  queue.add(write('just written', channel(5)));
   await passing(0);
   expect(asks()).toBe(false);
 });

@@ -65,7 +65,7 @@ export class UnsentMessagesService {
       if (key?.startsWith(ENTRIES) && newValue === null) this.forget({ localId: key.slice(ENTRIES.length) });
     });
     addEventListener('beforeunload', (event) => {
-      if ([...this.refused].some((id) => this.stored.get(id))) askToStay(event);
+      if ([...this.refused].some((id) => this.stored.get(id)) || this.endsWithWindow()) askToStay(event);
     });
   }
 
@@ -118,6 +118,12 @@ export class UnsentMessagesService {
       const { chat, newestId } = unsent;
       return { listId: chat.id, newestId, message: this.restore(unsent, null) };
     });
+  }
+
+  /** Whether messages wait whose session, and with it their store, lasts no longer than this window. */
+  private endsWithWindow(): boolean {
+    const unsent = new Set(this.own());
+    return !this.session.stayLoggedIn && this.waiting().some((message) => unsent.has(message));
   }
 
   private own(): UnsentMessage[] {
