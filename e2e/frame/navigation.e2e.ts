@@ -1,15 +1,20 @@
+import type { Page } from '@playwright/test';
+import { demoAccounts } from '../../server/demo/demo';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 import { drag, press, row } from '../support/steps';
 
+const organisation = (page: Page, name?: string) =>
+  page.locator('app-company-switcher').getByRole('button', { name });
+
 test('switching the organisation leaves its channel, but not a conversation', async ({ page, server }) => {
   await signIn(page);
   const switchTo = async (name: string) => {
-    await page.locator('app-company-switcher').getByRole('button').click();
+    await organisation(page).click();
     await expectAccessible(page);
     await page.getByRole('dialog').getByRole('button', { name }).click();
-    await expect(page.locator('app-company-switcher').getByRole('button', { name })).toBeVisible();
+    await expect(organisation(page, name)).toBeVisible();
   };
   await page.getByText('control-room').first().click();
   await expect(page).toHaveURL(/messages\/channel/);
@@ -36,6 +41,27 @@ test('switching the organisation leaves its channel, but not a conversation', as
   await switchTo('Norrvik Grid');
   await expect(page.getByText('control-room').first()).toBeVisible();
   await expect(page).toHaveURL(/messages\/conversation/);
+});
+
+test('each window comes back in its own organisation, and a new one in that chosen last', async ({
+  page,
+  server,
+}) => {
+  await signIn(page, { ...demoAccounts[0], stays: true });
+  const open = async () => {
+    const opened = await page.context().newPage();
+    await opened.goto(server.url);
+    return opened;
+  };
+  const other = await open();
+  await organisation(other, 'Norrvik Grid').click();
+  await other.getByRole('dialog').getByRole('button', { name: 'Coast Watch' }).click();
+  await expect(organisation(other, 'Coast Watch')).toBeVisible();
+  await expect(organisation(await open(), 'Coast Watch')).toBeVisible();
+  await page.reload();
+  await expect(organisation(page, 'Norrvik Grid')).toBeVisible();
+  await other.reload();
+  await expect(organisation(other, 'Coast Watch')).toBeVisible();
 });
 
 test('an area whose code is slow to come shows that it does', async ({ page }) => {

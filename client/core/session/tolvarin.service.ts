@@ -62,6 +62,8 @@ const MX_DEVICE_ID_LENGTH = 10;
 const GREETING_DELAY_MS = 5000;
 const STAY_LOGGED_IN = 'stayLoggedIn';
 const CHANGELOG_VERSION = 'changelogVersion';
+/** The organisation that this window shows. All windows of a session store the record of theirs in one place. */
+const WINDOW_COMPANY = 'windowCompany';
 
 const randomId = (length: number) => getRandomString(length, CryptoConstants.ALPHANUMERIC_CHARS);
 
@@ -161,7 +163,7 @@ export class TolvarinService {
     if (this.defaultServerPublicKey) this.serverPublicKey = this.defaultServerPublicKey;
     // stored models come back as plain records
     if (this.userInfo) this.userInfo = Object.assign(new User(), this.userInfo);
-    if (this.company) this.company = Object.assign(new Company(), this.company);
+    if (this.company) this.company = Object.assign(new Company(), this.companyOfWindow(this.company));
 
     void this.openCache();
     this.followStore();
@@ -323,6 +325,7 @@ export class TolvarinService {
     const spared = hasStayingSession() ? [] : [IndexedDBDatabase.BaseDB];
     const deviceKeysGone = this.deleteCryptoDatabase();
     EncryptedLocalStorage.reset(...MACHINE_SETTINGS);
+    sessionStorage.removeItem(WINDOW_COMPANY);
     console.log('[INFO] TolvarinService resetting client.');
     this.storedProxy = this.defaultProxy;
     await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(...spared), deviceKeysGone]);
@@ -355,6 +358,12 @@ export class TolvarinService {
     return this.appVersion.split('.').slice(0, 2).join('.');
   }
 
+  /** Of another organisation than the stored one only the id is known, until the first data load has fetched it. */
+  private companyOfWindow(stored: Company): Partial<Company> {
+    const id = Number(sessionStorage.getItem(WINDOW_COMPANY)) || stored.id;
+    return id === stored.id ? stored : { id };
+  }
+
   private makeServerConfig(): ServerConfig {
     return Object.assign(new ServerConfig(), {
       baseUrl: this.baseUrl,
@@ -375,7 +384,9 @@ export class TolvarinService {
 
   private followStore(): void {
     this.store.select(selectActiveCompany).subscribe((company) => {
-      if (company) this.company = company;
+      if (!company) return;
+      this.company = company;
+      keepIn(sessionStorage, WINDOW_COMPANY, String(company.id));
     });
     // the store starts with an empty user, who must not replace the stored one
     this.store.select(selectUserInfo).subscribe((user) => {
