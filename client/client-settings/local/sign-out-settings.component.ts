@@ -2,6 +2,8 @@ import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { hasWords, readDocument } from '@core/models/chats/editor-document';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { hasStayingSession } from '@core/storage/encrypted-local-storage';
 import { PersistedCollection } from '@core/storage/persisted-collection';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
@@ -39,6 +41,7 @@ type Drafts = Record<string, Record<string, string>>;
 export class SignOutSettingsComponent {
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
+  private readonly session = inject(TolvarinService);
   private readonly unsent = inject(UnsentMessagesService);
   private readonly uploads = inject(PendingUploadsService);
   private readonly recorder = inject(ScreenRecorder);
@@ -58,11 +61,14 @@ export class SignOutSettingsComponent {
       ...(files ? [say('files', { count: files })] : []),
       ...(this.transfers.hasUnfinishedUploads() ? [say('uploads')] : []),
     ];
+    // The log-out deletes what both keep in the same databases.
+    const endsOther = !this.session.stayLoggedIn && hasStayingSession();
     const folders = (await this.shell?.getSyncedFolders().catch(() => [])) ?? [];
     const isConfirmed = await this.dialogs.confirm({
       title: 'dashboard.settings.signOut.modal.title',
       message: [
         ...(lost.length ? [...lost, say('lost')] : [say('desc')]),
+        ...(endsOther ? [say('other')] : []),
         ...(folders.length ? [say('syncs', { folders: folders.join(', ') })] : []),
       ].join(' '),
       confirm: 'dashboard.settings.signOut.modal.confirm',
