@@ -48,6 +48,8 @@ export interface SyncSetup {
   isEncrypted?: boolean;
   /** The user knows that entries with some names are not synced. */
   hasToldOfNames?: true;
+  /** The paths of those that were synced under other names before. */
+  badNames?: string[];
   /** The sync has ended for good, and may have left something in the folder. */
   isOver?: boolean;
 }

@@ -762,6 +762,29 @@ it('tells once that a name keeps a file from being synced, and what was synced b
   assert.deepEqual(told, [['loggedOut', device.root]]);
 });
 
+it('deletes nothing in the cloud when a name here can no longer be synced, and tells of each', async (test) => {
+  const told: string[] = [];
+  const files = { 'A/in/1': 'one', 'A/2': 'two', '3': 'three', 'B/report.docx': 'four' };
+  const { stage, device, assertBoth } = await synced(test, files, {
+    platform: 'darwin',
+    tell: (news, _, file) => told.push(news, file!),
+  });
+  const cloud = { ...files, 'A/': '', 'A/in/': '', 'B/': '' };
+  device.move('3', 'Was nun?');
+  await device.settle();
+  // Something else takes the folder's place.
+  device.move('A', '2025:26');
+  device.write({ 'A/new': 'five' });
+  for (let round = 0; round < 2; round++) await device.settle();
+  stage.assertCloud({ ...cloud, 'A/new': 'five' });
+  assert.deepEqual(told, ['badName', 'Was nun?', 'badName', '2025:26']);
+
+  device.move('Was nun?', 'Was nun');
+  device.remove('2025:26');
+  await device.settle();
+  assertBoth({ 'A/': '', 'A/new': 'five', 'B/': '', 'B/report.docx': 'four', 'Was nun': 'three' });
+});
+
 describe('a root that vanishes', () => {
   const files = { 'in/': '', 'in/1': 'one', '2': 'two' };
   const replace = (root: string) => {

@@ -5,7 +5,7 @@ import { Refusal } from '../services/api-client';
 import { SyncLogger } from '../sync-logger';
 import type { SyncRoot } from '../sync-root';
 import { Comparison } from './comparison';
-import { createCloudTree, pacer } from './sync-tree';
+import { createCloudTree, type LocalTree, pacer } from './sync-tree';
 
 const MAX_SKIPPED_TICKS = 30;
 /** A folder that never gets quiet is synced all the same, after this many quiet times. */
@@ -168,10 +168,7 @@ export class CloudWatcher {
       if (!uploads.some(({ path }) => path === note.path)) await settleUpload(root, note, stopped);
 
     const local = await root.fileWatcher.scan();
-    if (local.badName && !base.setup!.hasToldOfNames) {
-      base.setup = { ...base.setup!, hasToldOfNames: true };
-      root.environment.tell('badName', root.syncPath.path, local.badName);
-    }
+    this.tellOfNames(local);
     // A move during the scan may have shown only one of its halves.
     this.wasPostponed = !this.wasPostponed && !!this.quietTimeout;
     if (this.wasPostponed) return this.postpone();
@@ -204,6 +201,18 @@ export class CloudWatcher {
     this.wasComparisonBroken = false;
     SyncLogger.out(this, 'Comparision done');
     queue.enqueue(plan.operations);
+  }
+
+  /** Once, and again when something that was synced gets such a name. */
+  private tellOfNames({ badNames }: LocalTree): void {
+    const { base, environment, syncPath } = this.root;
+    const { hasToldOfNames, badNames: known = [] } = base.setup!;
+    const left = new Set([...base.items.values()].flatMap(({ localId }) => badNames.get(localId!) ?? []));
+    const [any] = hasToldOfNames ? [] : badNames.values();
+    const news = [...left].find((path) => !known.includes(path)) ?? any;
+    if (news) environment.tell('badName', syncPath.path, news);
+    if (news || left.size !== known.length)
+      base.setup = { ...base.setup!, hasToldOfNames: true, badNames: [...left] };
   }
 
   private postpone(): void {

@@ -5,7 +5,7 @@ import type { SyncEnvironment } from '../environment';
 import type { SyncBase } from '../sync-base';
 import { SyncLogger } from '../sync-logger';
 import { hasCode, type LocalFolder, localIdOf } from './local-folder';
-import { hasBadName, isDirPath, isIgnored, isSystemFile, MAX_DEPTH } from './names';
+import { hasBadName, IGNORE_PATH_REGEX, isDirPath, isIgnored, isSystemFile, MAX_DEPTH } from './names';
 import { LocalTree, type SyncDirectory, type SyncFile } from './sync-tree';
 
 const UNC_PATH_REGEX = /^[\\/]{2,}[^\\/]+[\\/]+[^\\/]+/;
@@ -130,8 +130,8 @@ export class FileWatcher {
       throw new Error('Its disk is not mounted.');
     directory.isDisk = isDisk;
     if (names.some((name) => isIgnored(name, platform) && !isSystemFile(name))) tree.holdingSkipped.add(path);
-    const badName = names.find((name) => hasBadName(name, platform));
-    if (badName) tree.badName ??= path + badName;
+    for (const name of names)
+      if (hasBadName(name, platform)) await this.noteBadName(path + name, path + name, tree);
 
     const waiting = names.filter((name) => !isIgnored(name, platform));
     const directories: [string, string][] = [];
@@ -153,6 +153,19 @@ export class FileWatcher {
       tree.directories.set(inner.path, inner);
       await this.noteFailure(entry, tree, () => this.readDirectory(inner, tree, watched, depth + 1, dev));
     }
+  }
+
+  /** What was synced before it got such a name, or came into a folder that has one, is not deleted. */
+  private async noteBadName(badName: string, path: string, tree: LocalTree): Promise<void> {
+    const { fs } = this.environment;
+    await this.noteFailure(path, tree, async () => {
+      const status = await fs.lstat(this.folder.absolute(path), { bigint: true });
+      tree.unknownIds.add(localIdOf(status));
+      tree.badNames.set(localIdOf(status), badName);
+      if (!status.isDirectory()) return;
+      for (const name of await fs.readdir(this.folder.absolute(path)))
+        if (!IGNORE_PATH_REGEX.test(name)) await this.noteBadName(badName, `${path}/${name}`, tree);
+    });
   }
 
   private async noteFailure(path: string, tree: LocalTree, read: () => Promise<void>): Promise<void> {

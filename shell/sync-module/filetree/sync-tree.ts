@@ -50,9 +50,9 @@ export class LocalTree extends SyncTree<SyncFile, SyncDirectory> {
   isIncomplete = false;
   /** Something is still being written. */
   isUnsettled = false;
-  /** The path of an entry that only its name keeps from being synced. */
-  badName?: string;
-  /** The identities of the files among `unknown`. */
+  /** The paths of entries that only their names keep from being synced, by the identities of all that they hold. */
+  readonly badNames = new Map<string, string>();
+  /** The identities of what is there, but cannot be judged by its path now. */
   readonly unknownIds = new Set<string>();
 
   /** Finds the path of the entry that the disk takes for the same, as the disk spells it. */
