@@ -775,11 +775,14 @@ it('deletes nothing in the cloud when a name here can no longer be synced, and t
   // Something else takes the folder's place.
   device.move('A', '2025:26');
   device.write({ 'A/new': 'five' });
+  // The system has moved the content of the file to the cloud of its maker.
+  device.move('B/report.docx', 'B/.report.docx.icloud');
   for (let round = 0; round < 2; round++) await device.settle();
   stage.assertCloud({ ...cloud, 'A/new': 'five' });
   assert.deepEqual(told, ['badName', 'Was nun?', 'badName', '2025:26']);
 
   device.move('Was nun?', 'Was nun');
+  device.move('B/.report.docx.icloud', 'B/report.docx');
   device.remove('2025:26');
   await device.settle();
   assertBoth({ 'A/': '', 'A/new': 'five', 'B/': '', 'B/report.docx': 'four', 'Was nun': 'three' });

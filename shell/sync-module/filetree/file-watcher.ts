@@ -12,6 +12,8 @@ const UNC_PATH_REGEX = /^[\\/]{2,}[^\\/]+[\\/]+[^\\/]+/;
 /** Some file systems keep times in steps of two seconds. */
 const CLOCK_STEP_MS = 2000;
 const FILES_AT_ONCE = 16;
+/** Takes the place of a file whose content macOS has moved to the user's own cloud, to save space. */
+const OFFLOADED = /^\.(.+)\.icloud$/;
 const MAX_WATCH_FAILURES = 3;
 /** Elsewhere each folder needs a watch of its own. */
 const WATCHES_WHOLE_TREES = process.platform === 'win32' || process.platform === 'darwin';
@@ -130,8 +132,11 @@ export class FileWatcher {
       throw new Error('Its disk is not mounted.');
     directory.isDisk = isDisk;
     if (names.some((name) => isIgnored(name, platform) && !isSystemFile(name))) tree.holdingSkipped.add(path);
-    for (const name of names)
+    for (const name of names) {
       if (hasBadName(name, platform)) await this.noteBadName(path + name, path + name, tree);
+      const offloaded = OFFLOADED.exec(name)?.[1];
+      if (offloaded) tree.unknown.add(path + offloaded);
+    }
 
     const waiting = names.filter((name) => !isIgnored(name, platform));
     const directories: [string, string][] = [];
