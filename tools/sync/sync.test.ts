@@ -788,6 +788,17 @@ it('deletes nothing in the cloud when a name here can no longer be synced, and t
   assertBoth({ 'A/': '', 'A/new': 'five', 'B/': '', 'B/report.docx': 'four', 'Was nun': 'three' });
 });
 
+it('holds files on Windows whose names differ only in their Unicode form', async (test) => {
+  const files = { 'u\u0308ber': 'one', '\u00fcber': 'two' };
+  const { stage, device, assertBoth } = await synced(test, files, { platform: 'win32' });
+  assertBoth(files);
+  await stage.upload('\u00e9', 'three');
+  await stage.upload('e\u0301', 'four');
+  device.remove('\u00fcber');
+  await device.settle();
+  assertBoth({ 'u\u0308ber': 'one', '\u00e9': 'three', 'e\u0301': 'four' });
+});
+
 describe('a root that vanishes', () => {
   const files = { 'in/': '', 'in/1': 'one', '2': 'two' };
   const replace = (root: string) => {

@@ -48,8 +48,10 @@ export function localNameOf(cloudName: string, platform: NodeJS.Platform): strin
 }
 
 /** Names with the same key cannot lie in one folder. */
-export const collisionKey = (name: string, platform: NodeJS.Platform): string =>
-  platform === 'win32' || platform === 'darwin' ? name.normalize().toLowerCase() : name;
+export function collisionKey(name: string, platform: NodeJS.Platform): string {
+  if (platform === 'darwin') return name.normalize().toLowerCase();
+  return platform === 'win32' ? name.toLowerCase() : name;
+}
 
 /** Puts the mark before the extension, and shortens a name that would be too long. */
 export function withMark(name: string, mark: string): string {
