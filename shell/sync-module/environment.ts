@@ -14,7 +14,7 @@ const DEFAULT_TIMES = {
   quiet: 5000,
   /** A file that was written more recently than this may not be finished. */
   settle: 2000,
-  /** Between two looks whether a folder that the user has lost is theirs again. */
+  /** Between two looks whether a folder that was missing, or that the user had lost, is back. */
   access: 300_000,
   /** For an operation that shows no progress. */
   watchdog: 45_000,

@@ -32,7 +32,7 @@ export function serveSync(
       const texts = localization.translation;
       const [title, text] = {
         encrypted: [texts.syncEnded, texts.syncEndedByEncryption],
-        missing: [texts.syncEnded, texts.syncFolderMissing],
+        missing: [texts.syncHeldUp, texts.syncFolderMissing],
         unregistered: [texts.syncEnded, texts.syncFolderUnregistered],
         switchedOff: [texts.syncEnded, texts.syncSwitchedOff],
         loggedOut: [texts.syncEnded, texts.syncEndedByLogout],

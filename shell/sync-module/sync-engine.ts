@@ -25,6 +25,8 @@ export class SyncEngine {
   private syncService?: SyncService;
   private database?: SyncDatabase;
   private resumeTimeout?: NodeJS.Timeout;
+  /** The session in which every registered folder was looked for. */
+  private resumedSession?: SyncService;
   /** Starting, moving and removing syncs take turns, so that no folder ever has two. */
   private turn: Promise<unknown> = Promise.resolve();
 
@@ -196,8 +198,9 @@ export class SyncEngine {
         for (const syncPath of registrations)
           if (syncPath.deviceId === service.session.deviceId && !ended.has(String(syncPath.id)))
             await this.resume(service, syncPath);
+        this.resumedSession = service;
       });
-      if (this.activeSyncs.some(({ isUnregistered }) => isUnregistered)) this.resumeLater(service, access);
+      if (this.activeSyncs.some(({ isSuspended }) => isSuspended)) this.resumeLater(service, access);
     } catch (error) {
       SyncLogger.error(this, `The syncs cannot be resumed yet: ${messageOf(error)}`);
       this.resumeLater(service, tick);
@@ -218,8 +221,7 @@ export class SyncEngine {
   private async resume(service: SyncService, syncPath: SyncPath): Promise<void> {
     const { folderId, path } = syncPath;
     const known = this.activeSyncs.find((root) => root.syncPath.folderId === folderId);
-    if (service !== this.syncService || (known && !known.isUnregistered)) return;
-    if (known) await this.dropSyncs(folderId);
+    if (service !== this.syncService || (known && !known.isSuspended)) return;
     // Only what was bound on this device: the server must not choose local folders.
     const isBound = this.syncDB
       .registrations()
@@ -236,17 +238,29 @@ export class SyncEngine {
       );
     }
     const relation = this.getPathRelation(path, folderId);
-    const exists = relation !== 'notValidPath';
+    const exists = relation !== 'notValidPath' && (await this.mayResumeIn(service, syncPath));
     // Meanwhile the user may have given the local folder to another sync.
     if (exists && relation) return SyncLogger.error(this, `${path} is part of another sync`);
-    if (exists) this.startSync(service, syncPath);
-    else SyncLogger.error(this, `could not resolve path for directoy ${path}`);
-    if (!exists && syncPath.pathExists) this.environment.tell('missing', path);
-    if (exists && syncPath.pathExists) return;
+    if (exists) {
+      await this.dropSyncs(folderId);
+      this.startSync(service, syncPath);
+    } else {
+      SyncLogger.error(this, `could not resolve path for directoy ${path}`);
+      this.resumeLater(service, this.environment.times.access);
+      if (syncPath.pathExists) this.environment.tell('missing', path);
+    }
+    if (exists === syncPath.pathExists) return;
     await service.folder.setSyncStatus(folderId, path, exists).then(
       () => exists || SyncLogger.out(this, `stopping sync for path: ${path}`),
       (error: unknown) => SyncLogger.error(this, messageOf(error)),
     );
+  }
+
+  /** A folder that appears later may be the empty place of a disk, which would be filled before that is mounted. */
+  private async mayResumeIn(service: SyncService, { id, path }: SyncPath): Promise<boolean> {
+    if (service !== this.resumedSession) return true;
+    const folder = new LocalFolder(path, new SyncBase(this.syncDB, id), this.environment);
+    return folder.isMarked().catch(() => false);
   }
 
   private async register(service: SyncService, folderId: number, chosen: string, owner: Owner) {
@@ -278,7 +292,7 @@ export class SyncEngine {
     };
     const root = new SyncRoot(syncPath, owner, service, this.syncDB, this.environment, {
       withdrawn,
-      unregistered: () => this.resumeLater(service, this.environment.times.access),
+      suspended: () => this.resumeLater(service, this.environment.times.access),
     });
     this.activeSyncs.push(root);
     root.startSync();

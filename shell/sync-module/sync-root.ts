@@ -16,8 +16,8 @@ import { SyncLogger } from './sync-logger';
 export interface SyncRootEvents {
   /** The user may not sync any more, or not this folder, so the sync ends for good. */
   withdrawn(reason?: 'encrypted'): void;
-  /** The server does not list the registration any more, and may do so again. */
-  unregistered(): void;
+  /** The server does not list the registration any more, or the folder is missing. Both may come back. */
+  suspended(): void;
 }
 
 /** One local folder that is kept in step with one cloud folder. Once stopped, it is never started again. */
@@ -34,7 +34,7 @@ export class SyncRoot {
   /** Tells the folder that was found first from another one at its path. */
   private identity?: string;
   private ending?: Promise<void>;
-  isUnregistered = false;
+  isSuspended = false;
 
   constructor(
     readonly syncPath: SyncPath,
@@ -101,12 +101,14 @@ export class SyncRoot {
       return true;
     }
     void this.stopSync();
+    this.isSuspended = true;
     this.syncPath.pathExists = false;
     SyncLogger.error(this, `path not available, stopping sync for path: ${path}`);
     this.environment.tell('missing', path);
     await this.syncService.folder
       .setSyncStatus(folderId, path, false)
       .catch((error: unknown) => SyncLogger.error(this, messageOf(error)));
+    this.events.suspended();
     return false;
   }
 
@@ -115,10 +117,10 @@ export class SyncRoot {
     const listed = await this.syncService.folder.listSyncs(this.stopped).catch(() => undefined);
     if (!listed || listed.some(({ id }) => id === this.syncPath.id)) return;
     SyncLogger.error(this, `no longer registered, stopping sync for path: ${this.syncPath.path}`);
-    this.isUnregistered = true;
+    this.isSuspended = true;
     this.environment.tell('unregistered', this.syncPath.path);
     void this.stopSync();
-    this.events.unregistered();
+    this.events.suspended();
   }
 
   async prepareComparison(): Promise<void> {

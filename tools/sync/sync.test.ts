@@ -845,6 +845,31 @@ describe('a root that vanishes', () => {
     });
   }
 
+  for (const time of ['while it was synced', 'at the start'])
+    it(`is synced again by itself once it is back, if it went missing ${time}`, async (test) => {
+      const told: string[] = [];
+      const { stage, device, assertBoth } = await synced(test, files, {
+        times: { access: 20 },
+        tell: (news) => told.push(news),
+      });
+      const looks = () => device.calls.filter((path) => path === '/folder/list_syncs').length;
+      if (time === 'at the start') await device.stop();
+      device.move('', '../elsewhere');
+      await (time === 'at the start' ? device.start() : device.settle());
+      // The place where a disk is about to be mounted.
+      mkdirSync(device.root);
+      const before = looks();
+      await until(() => looks() > before + 3);
+      assert.deepEqual([device.list(), told], [{}, ['missing']]);
+
+      rmSync(device.root, { recursive: true });
+      device.move('../elsewhere', '');
+      device.remove('2');
+      await until(() => device.engine.getSyncedFolders().length > 0);
+      await device.settle();
+      assertBoth({ 'in/': '', 'in/1': 'one' });
+    });
+
   it('is noticed between a comparison and the deletions that follow from it', async (test) => {
     const { stage, device } = await synced(
       test,
