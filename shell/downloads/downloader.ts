@@ -14,6 +14,7 @@ import { getUnusedFilename, sanitizeFilename } from './file-names';
 import { isFull } from './free-space';
 import { markAsDownloaded } from './mark-as-downloaded';
 import { mayOpen } from './openable-files';
+import { whenFree } from './when-free';
 
 const FALLBACK_NAME = 'file downloaded by tolvarin (unknown type)';
 
@@ -58,18 +59,19 @@ export class Downloader {
       this.logger.write(
         `[ERROR] Downloader: filename is empty after sanitization. Original filename : "${name}"`,
       );
-    const folder = this.host.runtime.folders.downloads;
+    const { runtime, system } = this.host;
+    const folder = runtime.folders.downloads;
     const draft = join(folder, `.${randomUUID()}.part`);
     let file: string | undefined;
     try {
       mkdirSync(folder, { recursive: true });
       await write(draft);
       // Some disks cannot hold the mark.
-      await markAsDownloaded(this.host.system, draft).catch((error: unknown) =>
+      await whenFree(system.platform, () => markAsDownloaded(system, draft)).catch((error: unknown) =>
         this.logger.write(`[ERROR] Downloader: the file could not be marked, err : ${messageOf(error)}`),
       );
-      file = await getUnusedFilename(join(folder, safeName || FALLBACK_NAME));
-      await rename(draft, file);
+      const free = (file = await getUnusedFilename(join(folder, safeName || FALLBACK_NAME)));
+      await whenFree(system.platform, () => rename(draft, free));
       const id = randomUUID();
       this.saved.set(id, file);
       report({ name: basename(file), id, isOpenable: mayOpen(file) });
@@ -77,7 +79,8 @@ export class Downloader {
     } catch (error) {
       const { path, code } = Object(error) as NodeJS.ErrnoException;
       const isDiskFull = /\b(ENOSPC|EDQUOT)\b/.test(`${code} ${messageOf(error)}`) || isFull(folder);
-      for (const left of [draft, file]) if (left) await rm(left, { force: true }).catch(() => undefined);
+      for (const left of [draft, file])
+        if (left) await whenFree(system.platform, () => rm(left, { force: true })).catch(() => undefined);
       report({ name, isDiskFull });
       this.logger.write(
         path || isDiskFull

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import fs, { writeFile } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { basename, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { it } from 'node:test';
@@ -97,6 +98,24 @@ it('tells the page where each file lies, or why it does not, and opens only thos
   assert.deepEqual([callsOf('openFile'), callsOf('showInFolder')], [[paths[0]], [paths[1]]]);
   rmSync(paths[0][0]);
   for (const id of [notes.id!, '/etc/passwd']) await assert.rejects(bridge.openSavedFile(id));
+});
+
+it('saves a file on Windows that a virus scanner holds for a moment', async (test) => {
+  const desktop = new FakeDesktop(test, 'win32');
+  const { runtime, bridge } = await desktop.start();
+  const { rename } = fs;
+  let attempts = 0;
+  test.mock.method(fs, 'rename', async (from: string, to: string) =>
+    ++attempts < 3
+      ? Promise.reject(Object.assign(new Error('The file is in use.'), { code: 'EBUSY' }))
+      : rename(from, to),
+  );
+  syncBuiltinESMExports();
+  test.after(() => (test.mock.reset(), syncBuiltinESMExports()));
+  const saved = new Promise<SavedFile>((resolve) => bridge.onFileSaved(resolve));
+  runtime.emit('download', 'notes.txt', 'blob:notes', (file) => writeFile(file, 'notes'));
+  assert.ok((await saved).id);
+  assert.equal(readFileSync(join(desktop.folders.downloads, 'notes.txt'), 'utf8'), 'notes');
 });
 
 it('opens documents and media, going by their names', () => {
