@@ -20,7 +20,7 @@ const DEFAULT_TIMES = {
   watchdog: 45_000,
   /** For the answer to a request. A chunk of an upload must travel within it. */
   request: 180_000,
-  /** Without any answer, though the page reaches the server, until the user is told. */
+  /** Without any answer, though the page reaches the server, or without access to the folder, until the user is told. */
   silence: 600_000,
   /** For which a comparison works before it lets the shell do something else. */
   slice: 10,
@@ -29,7 +29,7 @@ const DEFAULT_TIMES = {
 /** What ends the sync of a folder, or holds it up, without anything that the user has done in the client. */
 export type SyncNews =
   | ('encrypted' | 'missing' | 'unknown' | 'unregistered' | 'switchedOff' | 'loggedOut')
-  | ('unanswered' | 'unreadable' | 'diskFull' | 'storageFull' | 'badName');
+  | ('unanswered' | 'unreadable' | 'noAccess' | 'diskFull' | 'storageFull' | 'badName');
 
 /** All that the engine needs of the world around it. */
 export interface SyncEnvironment {

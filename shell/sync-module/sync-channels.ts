@@ -40,6 +40,7 @@ export function serveSync(
         diskFull: [texts.syncDiskFull, texts.syncWaitsForSpace],
         unanswered: [texts.syncHeldUp, texts.syncUnanswered],
         unreadable: [texts.syncHeldUp, texts.syncListingUnreadable],
+        noAccess: [texts.syncHeldUp, texts.syncNoAccess],
         badName: [texts.syncBadName, texts.syncBadNameStays],
         storageFull: [texts.syncStorageFull, texts.syncWaitsForStorage],
       }[news];

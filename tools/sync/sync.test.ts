@@ -674,25 +674,33 @@ it('tells once when only the page gets answers from the server, also right after
   assert.deepEqual(told, ['unanswered', device.root]);
 });
 
-describe('a full disk', () => {
-  it('is told once, however often the download is tried again', async (test) => {
+for (const [state, call, code, news] of [
+  ['the disk is full', 'open', 'ENOSPC', 'diskFull'],
+  ['the disk may only be read', 'open', 'EROFS', 'noAccess'],
+  ['the system protects the folder', 'readdir', 'EPERM', 'noAccess'],
+] as const)
+  it(`tells once that ${state}, however often it is tried again`, async (test) => {
     const told: string[] = [];
-    let attempts = 0;
-    const open: typeof fs.open = (path, ...rest) =>
-      String(path).endsWith('.part') && ++attempts < 4
-        ? Promise.reject(Object.assign(new Error('No space is left.'), { code: 'ENOSPC' }))
-        : fs.open(path, ...rest);
+    let failuresLeft = 0;
+    const refuse = (path: string, ...rest: unknown[]) =>
+      (call === 'readdir' || path.endsWith('.part')) && failuresLeft-- > 0
+        ? Promise.reject(Object.assign(new Error('Refused.'), { code }))
+        : (fs as any)[call](path, ...rest);
     const { stage, device, assertBoth } = await synced(
       test,
       {},
-      { fs: { ...fs, open }, tell: (news, path) => told.push(news, path) },
+      {
+        fs: { ...fs, [call]: refuse },
+        times: { silence: 0 },
+        tell: (...about) => told.push(...(about as string[])),
+      },
     );
     await stage.upload('file', 'one');
+    failuresLeft = 4;
     await device.settle();
     assertBoth({ file: 'one' });
-    assert.deepEqual(told, ['diskFull', device.root]);
+    assert.deepEqual(told, [news, device.root]);
   });
-});
 
 it('tells of a full file storage once, names the file, and tells again after there was room', async (test) => {
   const told: string[] = [];
@@ -848,7 +856,7 @@ describe('a root that vanishes', () => {
   for (const time of ['while it was synced', 'at the start'])
     it(`is synced again by itself once it is back, if it went missing ${time}`, async (test) => {
       const told: string[] = [];
-      const { stage, device, assertBoth } = await synced(test, files, {
+      const { device, assertBoth } = await synced(test, files, {
         times: { access: 20 },
         tell: (news) => told.push(news),
       });

@@ -19,6 +19,8 @@ export class CloudWatcher {
   /** Whatever the change list says. */
   private isComparisonDue = true;
   private hasFailed = false;
+  /** Since when the system has refused access to something in the folder. */
+  private refusedSince?: number;
   /** Comparisons in a row after which something went wrong. */
   private failedRounds = 0;
   private ticksToSkip = 0;
@@ -64,8 +66,15 @@ export class CloudWatcher {
   }
 
   /** A step has failed or its result is unclear: nothing is concluded, and a full comparison follows. */
-  noteFailure(): void {
+  noteFailure(error?: unknown): void {
     this.hasFailed = true;
+    // A firewall refuses connections with the same codes.
+    const { code = '', syscall } = Object(error) as NodeJS.ErrnoException;
+    if (!['EPERM', 'EACCES', 'EROFS'].includes(code) || syscall === 'connect') return;
+    this.refusedSince ??= performance.now();
+    // An office program, say, may only have a file open for a while.
+    if (performance.now() - this.refusedSince > this.root.environment.times.silence)
+      this.root.queue.tellOnce('noAccess');
   }
 
   /** Something new has happened, which does not wait out the pause after earlier failures. */
@@ -155,7 +164,10 @@ export class CloudWatcher {
     const { root } = this;
     const { base, queue, stopped } = root;
     if (this.lastChangeSyncId === undefined) SyncLogger.out(this, 'Starting initial comparing...');
-    if (!this.hasFailed) queue.forgetNews();
+    if (!this.hasFailed) {
+      queue.forgetNews();
+      this.refusedSince = undefined;
+    }
     this.failedRounds = this.hasFailed ? this.failedRounds + 1 : 0;
     this.ticksToSkip = Math.min(2 ** this.failedRounds - 1, MAX_SKIPPED_TICKS);
     this.hasFailed = false;
@@ -235,7 +247,7 @@ export class CloudWatcher {
       .catch(async (error: unknown) => {
         if (this.root.isStopped) return;
         SyncLogger.error(this, `catched error: ${messageOf(error)}: `);
-        this.noteFailure();
+        this.noteFailure(error);
         if (error instanceof IncompleteTree && !this.hasToldOfTree) {
           this.hasToldOfTree = true;
           this.root.environment.tell('unreadable', this.root.syncPath.path);

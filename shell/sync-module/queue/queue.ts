@@ -41,7 +41,13 @@ export class Queue {
     while (!this.isEmpty()) await once(this.events, 'step');
   }
 
-  /** There was room for everything, so the next lack of it is news again. */
+  tellOnce(news: SyncNews): void {
+    if (this.told.has(news)) return;
+    this.told.add(news);
+    this.root.environment.tell(news, this.root.syncPath.path);
+  }
+
+  /** Nothing was lacking, so the next lack is news again. */
   forgetNews(): void {
     this.told.clear();
   }
@@ -100,7 +106,7 @@ export class Queue {
       await untilAborted(root.track(operation.task({ root, signal, refresh })), signal);
     } catch (error) {
       SyncLogger.error(operation, `${operation} failed: ${messageOf(error)}`);
-      root.cloudWatcher.noteFailure();
+      root.cloudWatcher.noteFailure(error);
       if (hasCode(error, 'ENOSPC', 'EDQUOT')) this.tellOnce('diskFull');
       if (error instanceof StorageFull) this.tellOnce('storageFull');
       // Closes what the operation has left open.
@@ -113,12 +119,6 @@ export class Queue {
     this.processQueue();
     if (this.isEmpty() && this.serviceStatus)
       SyncLogger.out(this, `No items in Queue for destination: ${root.syncPath.path}`);
-  }
-
-  private tellOnce(news: SyncNews): void {
-    if (this.told.has(news)) return;
-    this.told.add(news);
-    this.root.environment.tell(news, this.root.syncPath.path);
   }
 
   private activeUploads(): number {
