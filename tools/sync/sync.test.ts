@@ -635,6 +635,40 @@ describe('a newer version', () => {
     assertBoth(newer);
   });
 
+  for (const lock of ['~$port 2025.docx', '~$report 2025.docx', '.~lock.report 2025.docx#'])
+    it(`waits while the file is open, so that the next save replaces no other (${lock})`, async (test) => {
+      const { stage, device, assertBoth } = await synced(test, { 'in/report 2025.docx': 'one' });
+      const mark = (time: Date) => {
+        device.write({ [`in/${lock}`]: '' });
+        utimesSync(device.path(`in/${lock}`), time, time);
+      };
+      const replace = async (text: string) => {
+        const id = stage.cloudId('in/report 2025.docx');
+        await stage.upload('report 2025.docx', text, stage.cloudId('in/'));
+        await stage.call('/file/delete', { file_id: id });
+      };
+      // A crash has left it behind.
+      mark(new Date(+now() - 2 * 24 * 3_600_000));
+      await replace('two');
+      await device.settle();
+      assert.equal(device.list()['in/report 2025.docx'], 'two');
+
+      mark(now());
+      await replace('of a colleague');
+      for (const text of ['mine', 'mine, longer']) {
+        await device.engine.syncNow();
+        device.write({ 'in/report 2025.docx': text });
+      }
+      await device.engine.syncNow();
+      device.remove(`in/${lock}`);
+      await device.settle();
+      assertBoth({
+        'in/': '',
+        'in/report 2025.docx': 'of a colleague',
+        [`report 2025 ${CONFLICT}.docx`]: 'mine, longer',
+      });
+    });
+
   it('does not pass for an edit of the old one when a kill comes before its record', async (test) => {
     const disk = diskUntil((step, path) => step === 'unlink' && path.endsWith('.part'));
     const { stage, device, assertBoth } = await synced(test, { file: 'one' }, { fs: disk });

@@ -6,10 +6,21 @@ import { messageOf } from '../../host';
 import type { SyncEnvironment } from '../environment';
 import type { SyncBase } from '../sync-base';
 import { SyncLogger } from '../sync-logger';
-import { conflictName, formerName, isDirPath, isSystemFile, nameOf, parentOf, upFrom } from './names';
+import {
+  conflictName,
+  formerName,
+  isDirPath,
+  isLockOf,
+  isSystemFile,
+  nameOf,
+  parentOf,
+  upFrom,
+} from './names';
 
 export const HIDDEN_FOLDER = '.tolvarin-sync';
 const READ_BYTES = 1024 * 1024;
+/** A crash leaves locks behind. */
+const MAX_LOCK_AGE_MS = 24 * 3_600_000;
 
 /** Lies beside a file that was renamed into the hidden folder, so that a later start knows what to do with it. */
 interface AsideNote {
@@ -81,6 +92,16 @@ export class LocalFolder {
     const names = found && !isOtherKind ? await this.fs.readdir(this.absolute(parentOf(path))) : [];
     const isThere = names.some((name) => name.normalize() === nameOf(path).normalize());
     return !isThere && this.isMarked();
+  }
+
+  /** An office program does not notice a newer version, and would replace it with what it has read before. */
+  async requireClosed(path: string): Promise<void> {
+    const directory = parentOf(path);
+    for (const name of await this.fs.readdir(this.absolute(directory))) {
+      const lock = isLockOf(name, nameOf(path)) && (await this.status(directory + name));
+      if (lock && this.environment.now().getTime() - Number(lock.mtimeMs) < MAX_LOCK_AGE_MS)
+        throw new Error(`${path} is open.`);
+    }
   }
 
   async openFile(path: string): Promise<FileHandle> {

@@ -19,6 +19,10 @@ export const hasBadName = (name: string, platform: NodeJS.Platform): boolean =>
 /** What a file manager leaves in a folder. It does not keep the folder from being removed. */
 export const isSystemFile = (name: string): boolean => SYSTEM_FILE.test(name);
 
+/** Whether an office program lays an entry of that name beside a file while it is open. Some leave out first letters. */
+export const isLockOf = (lock: string, name: string): boolean =>
+  lock === `.~lock.${name}#` || [0, 1, 2].some((count) => lock === `~$${name.slice(count)}`);
+
 export const isDirPath = (path: string): boolean => path === '' || path.endsWith('/');
 export const nameOf = (path: string): string => posix.basename(path);
 export const parentOf = (path: string): string => path.slice(0, path.lastIndexOf('/', path.length - 2) + 1);

@@ -13,6 +13,7 @@ export class ConflictFile extends QueueOperation {
   }
 
   async task({ root, signal }: Run): Promise<void> {
+    await root.folder.requireClosed(this.path);
     const cancelled = root.base.cancelled.get(this.path);
     const copy = await root.folder.moveToConflictCopy(this.path);
     if (cancelled) root.base.setCancelled(copy, cancelled);

@@ -15,7 +15,8 @@ export class DownloadFile extends QueueOperation {
   async task({ root, signal, refresh }: Run): Promise<void> {
     const { path, id, md5 } = this.file;
     root.requireParent(path);
-    if (!this.replaces && (await root.folder.status(path))) throw new Error(`${path} is taken.`);
+    if (this.replaces) await root.folder.requireClosed(path);
+    else if (await root.folder.status(path)) throw new Error(`${path} is taken.`);
     const content = await root.syncService.file.download(id, signal);
     const replaced = this.replaces && {
       md5: this.replaces,
