@@ -19,7 +19,8 @@ export function injectConferenceState() {
     trouble: computed(() => {
       if (!conference.isHeld()) return 'dashboard.conference.ended';
       const isReached = conference.isConnected() && !conference.isInterrupted();
-      return isReached ? null : 'shared.components.call.connecting';
+      if (!isReached) return 'shared.components.call.connecting';
+      return conference.silencedVoices() ? 'dashboard.conference.silenced' : null;
     }),
     participants: toSignal(conference.participants$, { requireSync: true }),
     runtime: toSignal(conference.meetingRuntime, { requireSync: true }),

@@ -10,16 +10,19 @@ import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { FloatingWindowService } from '@kit/window/floating-window.service';
+import { SpeakerService } from '@widgets/media/speaker';
 import type { TrackReference } from '@livekit/components-core';
 import { provideTranslateService } from '@ngx-translate/core';
-import { type LocalTrack, Room, RoomEvent } from 'livekit-client';
+import { type LocalTrack, RemoteParticipant, Room, RoomEvent, Track } from 'livekit-client';
 import { BehaviorSubject, EMPTY, firstValueFrom, type Observable, of, Subject } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ActiveCallService } from '../engine/active-call.service';
 import { ScreenCapturerService } from '../screen/screen-capturer.service';
+import { injectConferenceState } from './conference-state';
 import { ConferenceHostComponent } from './conference-host.component';
 import { ConferenceService, CREATE_ROOM } from './conference.service';
 import { INVITE_TIME } from './invited-people';
+import { AudioTrackComponent } from './media/audio-track.component';
 import { OFF_SCREEN_TIME, reportVisibility } from './media/video-demand';
 import { gridShape } from './tiles/grid-shape';
 
@@ -62,6 +65,7 @@ function setUp() {
       { provide: ConferencesService, useValue: api },
       { provide: BrowserSupportService, useValue: support },
       { provide: ActiveCallService, useValue: calls },
+      { provide: SpeakerService, useValue: { attach: () => () => undefined } },
       { provide: ScreenCapturerService, useValue: { getDisplayMedia: () => firstValueFrom(opened$) } },
       { provide: GlobalDialogMessageService, useValue: { showToastWithHtml } },
     ],
@@ -165,6 +169,40 @@ describe('a conference', () => {
     await vi.advanceTimersByTimeAsync(INVITE_TIME / 2);
     expect(await listed()).toEqual([]);
   });
+});
+
+it('asks for a press where the browser plays no voice without one, until the voice is heard or gone', async () => {
+  const { join } = setUp();
+  const play = vi.spyOn(HTMLMediaElement.prototype, 'play').mockImplementation(async () => {
+    if (window.event?.type !== 'click') throw new DOMException('', 'NotAllowedError');
+  });
+  await join();
+  const { trouble } = TestBed.runInInjectionContext(injectConferenceState);
+  const { stream } = new AudioContext().createMediaStreamDestination();
+  const speak = async () => {
+    const voice = new RemoteParticipant({} as never, 'sid', 'ada');
+    const track = { mediaStreamTrack: stream.getTracks()[0] };
+    const publication = { source: Track.Source.Microphone, isMuted: false, track };
+    voice.trackPublications.set('TR', publication as never);
+    const fixture = TestBed.createComponent(AudioTrackComponent);
+    fixture.componentRef.setInput('participant', voice);
+    fixture.detectChanges();
+    await settle();
+    fixture.detectChanges();
+    await settle();
+    return fixture;
+  };
+  const ada = await speak();
+  expect(trouble()).toBe('dashboard.conference.silenced');
+  document.body.click();
+  await settle();
+  expect([trouble(), play.mock.calls.length]).toEqual([null, 2]);
+  ada.destroy();
+
+  const ben = await speak();
+  expect(trouble()).toBe('dashboard.conference.silenced');
+  ben.destroy();
+  expect(trouble()).toBe(null);
 });
 
 it('leaves nothing on the screen when the desktop program hangs up', () => {
