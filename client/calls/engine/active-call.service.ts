@@ -174,7 +174,10 @@ export class ActiveCallService {
       case RtcSignalType.Offer:
         if (call.isOutgoing || !sdp) return;
         call.receiveOfferSDP = sdp;
-        return this.setState(Ringing);
+        this.setState(Ringing);
+        // The caller repeats the offer, while the timers of a hidden page are slow.
+        if (this.isRingingHere) this.signals.send(call, RtcSignalType.Ringing);
+        return;
       case RtcSignalType.Ringing:
         if (!call.isOutgoing || !this.isUnanswered) return;
         call.receiveRinging();

@@ -297,6 +297,13 @@ describe('an incoming call', () => {
     expect([world.engine.activeCall, world.errors, world.tracks, world.notices]).toEqual([null, [], [], []]);
   });
 
+  it('tells each offer that it rings, as timers of hidden pages are slow', async () => {
+    await world.ring();
+    const before = world.sentOf('ringing').length;
+    await world.receive('offer', { sdp: 'v=0' });
+    expect(world.sentOf('ringing')).toHaveLength(before + 1);
+  });
+
   it.each<[string, () => unknown]>([
     ['in a muted conversation', () => (world.chat.muted = new Date(Date.now() + 60_000))],
     ['that is over on the server', () => (world.record.status = 'canceled')],

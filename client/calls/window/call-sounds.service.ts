@@ -1,7 +1,8 @@
 import { inject, Injectable } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { InternalCallState } from '@core/models/calls/call-state';
 import { type Sound, soundFile, SpeakerService } from '@widgets/media/speaker';
-import { pairwise } from 'rxjs';
+import { first, fromEvent, merge, pairwise } from 'rxjs';
 import { ActiveCallService } from '../engine/active-call.service';
 
 const { Disconnected, Initialising, Occupied, Quit, Ringing } = InternalCallState;
@@ -25,9 +26,19 @@ function soundFor(state: InternalCallState, before: InternalCallState, isOutgoin
 export class CallSoundsService {
   private readonly speakers = inject(SpeakerService);
 
-  private readonly playing = new Map<Sound, HTMLAudioElement>();
+  private readonly players: Record<Sound, HTMLAudioElement> = {
+    ringing: new Audio(),
+    dial: new Audio(),
+    end: new Audio(),
+    busy: new Audio(),
+  };
+  /** Each with a mark of its own, as it may be stopped and start again. */
+  private readonly playing = new Map<Sound, symbol>();
 
   constructor() {
+    merge(...['click', 'keydown'].map((press) => fromEvent(document, press, { capture: true })))
+      .pipe(first(), takeUntilDestroyed())
+      .subscribe(() => this.unlock());
     const engine = inject(ActiveCallService);
     engine.$callState.pipe(pairwise()).subscribe(([before, state]) => {
       const call = engine.activeCall;
@@ -41,21 +52,28 @@ export class CallSoundsService {
     });
   }
 
+  /** Some browsers let only those players sound later that were loaded in a press. */
+  private unlock(): void {
+    for (const sound of Object.keys(PLAYS) as Sound[])
+      if (!this.playing.has(sound)) this.players[sound].load();
+  }
+
   private async play(sound: Sound): Promise<void> {
-    const player = new Audio(soundFile(sound));
-    const isWanted = () => this.playing.get(sound) === player;
+    const player = this.players[sound];
+    const mark = Symbol();
+    const isWanted = () => this.playing.get(sound) === mark;
     // A page that the user has not touched yet may refuse to play.
     const start = () => player.play().catch(() => isWanted() && this.stop(sound));
     let playsLeft = PLAYS[sound];
+    player.src = soundFile(sound);
     player.loop = playsLeft === Infinity;
     player.onended = () => (--playsLeft ? start() : this.stop(sound));
-    this.playing.set(sound, player);
+    this.playing.set(sound, mark);
     await this.speakers.route(player);
     if (isWanted()) await start();
   }
 
   private stop(sound: Sound): void {
-    this.playing.get(sound)?.pause();
-    this.playing.delete(sound);
+    if (this.playing.delete(sound)) this.players[sound].pause();
   }
 }

@@ -16,17 +16,24 @@ it.each([
   [true, 'creating quit idle', ''],
 ])('outgoing %s: the states %s start and stop "%s"', async (isOutgoing, states, expected) => {
   const heard: string[] = [];
+  const allowed = new Set<HTMLMediaElement>();
+  // Some browsers play only what was begun in a press.
+  vi.spyOn(HTMLMediaElement.prototype, 'load').mockImplementation(function (this: HTMLMediaElement) {
+    if (window.event?.type === 'click') allowed.add(this);
+  });
   for (const [method, sign] of [
     ['play', '+'],
     ['pause', '-'],
   ] as const)
     vi.spyOn(HTMLMediaElement.prototype, method).mockImplementation(async function (this: HTMLMediaElement) {
+      if (!allowed.has(this)) throw new DOMException('', 'NotAllowedError');
       heard.push(sign + /call_(\w+)\.wav/.exec(this.src)![1]);
     });
   const $callState = new BehaviorSubject('idle');
   TestBed.overrideProvider(ActiveCallService, { useValue: { $callState, activeCall: { isOutgoing } } });
   TestBed.overrideProvider(SpeakerService, { useValue: { route: vi.fn() } });
   TestBed.inject(CallSoundsService);
+  document.body.click();
   for (const state of states.split(' ')) await Promise.resolve($callState.next(state));
   expect(heard.join(' ')).toBe(expected);
 });
