@@ -1,5 +1,6 @@
 import { ab2base64, base64ToAb } from '@base/crypto/encodings';
 import { IndexedDBStore } from '@core/databases/indexed-db-schema';
+import { deleteDatabase } from '@core/databases/indexed-db.service';
 import { ChatHistorySharingTypes } from '@core/models/chats/chat';
 import { KeyImportError, KeyRequestState } from '@core/models/keys/room-keys';
 import type { Json } from '@core/models/reading';
@@ -109,6 +110,22 @@ describe('the account', () => {
     expect(bob.mxDeviceId).not.toBe(formerId);
     expect(await bob.read(before)).toBe('before');
     await expectToRead(bob, await ann.write('after'), 'after');
+  });
+
+  it('outlives the closing of its database by the browser, but not a log-out', async () => {
+    const closeFromOutside = async () => {
+      const { db } = await bob.window
+        .get(CryptoDatabase)
+        .transaction([IndexedDBStore.CryptoDB_MxKeys], ([records]) => records.transaction);
+      db.close();
+      db.dispatchEvent(new Event('close'));
+    };
+    await closeFromOutside();
+    await expectToRead(bob, await ann.write('hello'), 'hello');
+    await closeFromOutside();
+    await deleteDatabase(bob.databaseName);
+    await expect(stored(bob, IndexedDBStore.CryptoDB_MxKeys)).rejects.toThrow();
+    expect((await indexedDB.databases()).map(({ name }) => name)).not.toContain(bob.databaseName);
   });
 
   it('is reached through its fallback key when no one-time key is left, and then makes another', async () => {

@@ -1,4 +1,4 @@
-import { IndexedDBService, idbRequestToPromise } from './indexed-db.service';
+import { deleteDatabase, IndexedDBService, idbRequestToPromise } from './indexed-db.service';
 import { IndexedDBDatabase as Db, IndexedDBStore as Store } from './indexed-db-schema';
 
 let service: IndexedDBService;
@@ -65,4 +65,20 @@ it('leaves nothing of a write that failed halfway', async () => {
   );
   await expect(half).rejects.toThrow('no');
   expect(await service.get(Db.CacheDB, Store.CacheDB_Files, ['half'])).toBeUndefined();
+});
+
+it('opens a database again that the browser has closed, but makes none anew that was deleted', async () => {
+  service = new IndexedDBService();
+  const closeFromOutside = async (isDeleted: boolean) => {
+    const { db } = await service.callOnStore(Db.CacheDB, Store.CacheDB_Files, async (s) => s.transaction);
+    db.close();
+    if (isDeleted) await deleteDatabase(Db.CacheDB);
+    db.dispatchEvent(new Event('close'));
+  };
+  await service.set(Db.CacheDB, Store.CacheDB_Files, { id: 'kept' });
+  await closeFromOutside(false);
+  expect(await service.get(Db.CacheDB, Store.CacheDB_Files, ['kept'])).toEqual({ id: 'kept' });
+  await closeFromOutside(true);
+  await expect(service.get(Db.CacheDB, Store.CacheDB_Files, ['kept'])).rejects.toThrow();
+  expect((await indexedDB.databases()).map(({ name }) => name)).not.toContain(Db.CacheDB);
 });

@@ -56,6 +56,13 @@ export function requestDatabase(name: string, { version, stores }: DatabaseSchem
   return idbRequestToPromise(request);
 }
 
+/** For one that the browser has closed, as on an iPhone while the page was in the background. Fails if it is deleted. */
+export function reopenDatabase(name: string): Promise<IDBDatabase> {
+  const request = indexedDB.open(name);
+  request.onupgradeneeded = () => request.transaction!.abort();
+  return idbRequestToPromise(request);
+}
+
 /** Never fails. A window that does not let go of the database is not waited for without end. */
 export async function deleteDatabase(name: string): Promise<void> {
   await within(DELETION_PATIENCE_MS, settled(indexedDB.deleteDatabase(name)));
@@ -68,7 +75,7 @@ export class IndexedDBService implements OnDestroy {
   readonly deletedElsewhere$ = new Subject<void>();
 
   private readonly databases = new Map<IndexedDBDatabase, IDBDatabase>();
-  private readonly ready: Promise<void>;
+  private ready: Promise<unknown>;
 
   constructor() {
     console.log('[IDB] Initializing IndexedDB...');
@@ -157,16 +164,19 @@ export class IndexedDBService implements OnDestroy {
     );
   }
 
-  private async open(schema: DatabaseSchema): Promise<void> {
+  private async open(schema: DatabaseSchema, request = requestDatabase): Promise<void> {
     try {
-      const opened = requestDatabase(schema.name, schema);
+      const opened = request(schema.name, schema);
       const database = await within(OPENING_PATIENCE_MS, opened);
       if (!database) {
         void opened.then((late) => late.close()).catch(() => undefined);
         throw new Error('another window holds the database');
       }
       this.databases.set(schema.name, database);
-      database.onclose = () => this.databases.delete(schema.name);
+      database.onclose = () => {
+        this.databases.delete(schema.name);
+        this.ready = Promise.all([this.ready, this.open(schema, reopenDatabase)]);
+      };
       // without this, a deletion or an upgrade in another window would wait for this one to be closed
       database.onversionchange = (event) => {
         database.close();

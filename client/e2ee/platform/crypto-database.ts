@@ -3,7 +3,12 @@ import { decryptTextAES_CBC, encryptTextAES_CBC, importAES_Key } from '@base/cry
 import type { Bytes } from '@base/crypto/constants';
 import { digest } from '@base/crypto/hashes';
 import { CryptoDBSchema, IndexedDBStore } from '@core/databases/indexed-db-schema';
-import { idbRequestToPromise, inTransaction, requestDatabase } from '@core/databases/indexed-db.service';
+import {
+  idbRequestToPromise,
+  inTransaction,
+  reopenDatabase,
+  requestDatabase,
+} from '@core/databases/indexed-db.service';
 import { Subject } from 'rxjs';
 import { DeviceStorage } from './device-storage';
 
@@ -29,7 +34,10 @@ export class CryptoDatabase {
   readonly keyStoredElsewhere$ = new Subject<string>();
   /** The key of all pickles. */
   passphrase = '';
+  /** Set once the database has been opened. */
+  private name = '';
   private connection?: IDBDatabase;
+  private reopening?: Promise<void>;
   private windows?: BroadcastChannel;
   private sealingKey!: CryptoKey;
 
@@ -38,13 +46,12 @@ export class CryptoDatabase {
   }
 
   async open(): Promise<void> {
-    if (this.connection) return;
+    if (this.name) return;
     const { name, passphrase } = await this.storage.claimDatabase();
     this.passphrase = passphrase;
     this.sealingKey = await importAES_Key(await digest(`sealed records$${passphrase}`));
-    this.connection = await requestDatabase(name, CryptoDBSchema);
-    // A logout deletes it.
-    this.connection.onversionchange = () => this.close();
+    this.hold(await requestDatabase(name, CryptoDBSchema));
+    this.name = name;
     this.windows = new BroadcastChannel(name);
     this.windows.onmessage = ({ data }) => this.keyStoredElsewhere$.next(data);
   }
@@ -55,8 +62,9 @@ export class CryptoDatabase {
     work: (stores: IDBObjectStore[]) => T | Promise<T>,
     mode: IDBTransactionMode = 'readwrite',
   ): Promise<T> {
-    if (!this.connection) throw new Error('The database of the device encryption is not open.');
-    return inTransaction(this.connection, stores, work, mode);
+    if (!this.name) throw new Error('The database of the device encryption is not open.');
+    if (!this.connection) await (this.reopening ??= this.reopen());
+    return inTransaction(this.connection!, stores, work, mode);
   }
 
   get<T>(store: IndexedDBStore, key: IDBValidKey): Promise<T | undefined> {
@@ -85,7 +93,7 @@ export class CryptoDatabase {
 
   /** Runs `work` while nothing else does under this name, in any window of the session, in the order of the calls. */
   async exclusive<T>(name: string, work: () => Promise<T>): Promise<T> {
-    return navigator.locks.request(`${this.connection?.name} ${name}`, work);
+    return navigator.locks.request(`${this.name} ${name}`, work);
   }
 
   announceKey(sessionId: string): void {
@@ -99,6 +107,21 @@ export class CryptoDatabase {
 
   async unseal<T>({ ciphertext, iv }: Sealed): Promise<T> {
     return JSON.parse(await decryptTextAES_CBC(this.sealingKey, ciphertext, iv));
+  }
+
+  private hold(connection: IDBDatabase): void {
+    this.connection = connection;
+    connection.onclose = () => (this.connection = undefined);
+    // A logout deletes it.
+    connection.onversionchange = () => this.close();
+  }
+
+  private async reopen(): Promise<void> {
+    try {
+      this.hold(await reopenDatabase(this.name));
+    } finally {
+      this.reopening = undefined;
+    }
   }
 
   private close(): void {
