@@ -211,12 +211,16 @@ export class DownloadService extends BaseApiService {
     body.set('device_id', this.session.deviceId);
     if (mxcUri) body.set('mxc_url', mxcUri);
 
-    const timer = setTimeout(() => job.abortController.abort(), ANSWER_TIMEOUT_MS);
+    const { abortController } = job;
+    const stop = () => abortController.abort(signal.reason);
+    if (signal.aborted) stop();
+    signal.addEventListener('abort', stop);
+    const timer = setTimeout(() => abortController.abort(), ANSWER_TIMEOUT_MS);
     const response = await fetch(downloadUrl, {
       method: 'POST',
       body,
       headers: { Accept: '*/*' },
-      signal: AbortSignal.any([signal, job.abortController.signal]),
+      signal: abortController.signal,
     }).finally(() => clearTimeout(timer));
     if (!response.ok || !response.body)
       throw new Error(`The server answered with status ${response.status}.`);

@@ -132,6 +132,22 @@ describe('DownloadService', () => {
     await expect(downloads.safeUrlForFileInChat(file)).rejects.toThrow();
   });
 
+  it('fetches a file until nobody wants it, also in browsers that cannot join signals', async () => {
+    vi.spyOn(AbortSignal, 'any').mockImplementation(() => {
+      throw new TypeError('AbortSignal.any is not a function');
+    });
+    const { file, bytes } = await storedFile(None);
+    const fetched = answer(() => streamOf(bytes));
+    const isStopped = () => fetched.mock.lastCall![1]!.signal!.aborted;
+    const reader = new AbortController();
+    await downloads.getFileStream(file, null, reader.signal);
+    expect(isStopped()).toBe(false);
+    reader.abort();
+    expect(isStopped()).toBe(true);
+    await downloads.getFileStream(file, null, reader.signal);
+    expect(isStopped()).toBe(true);
+  });
+
   it("does not let a message that names a file with another key spoil that file's content", async () => {
     const { file, bytes } = await storedFile(Megolm);
     const decryptedKey = await generateAES_Key(true, undefined, AesMode.CTR);
