@@ -85,7 +85,7 @@ export class CallHandlingService {
     this.isProbing = false;
     const caller = this.session.userInfo;
     if (!found || !caller) return;
-    const error = findCallerError(found, type, this.support.browser);
+    const error = findCallerError(found, type, this.support);
     if (error) return this.dialogs.showError(errorDialogs[error]);
     await this.requestCallCreation(
       new Call().initOutgoing(conversationId, ChatTypeEnum.Conversation, type, caller, callee),

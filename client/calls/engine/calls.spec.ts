@@ -65,6 +65,7 @@ function setUp() {
       hasWebcam: true,
       hasWebcamPermissions: true,
     },
+    isPhone: false,
     chat: new Chat(),
     caller: PARTNER,
     record: { status: 'created', turn_server: turn as unknown, created_at: 1 },
@@ -112,6 +113,9 @@ function setUp() {
       {
         isVoipAvailable: true,
         browser: Browser.Chrome,
+        get isMobileBrowser() {
+          return world.isPhone;
+        },
         onDeviceChange$: deviceChanges,
         askForPermissionsAndReload: () => after(world.delays.probe).then(() => world.found),
         getDevices: async () => ({
@@ -236,6 +240,13 @@ describe('an outgoing call', () => {
     world.found[lacking] = false;
     await world.place(CallType.Video);
     expect([world.errors, world.engine.callState]).toEqual([[error], 'idle']);
+  });
+
+  it('starts on a phone that lists no speakers', async () => {
+    world.isPhone = true;
+    world.found.hasSpeakers = false;
+    await world.place();
+    expect([world.errors, world.engine.callState]).toEqual([[], 'initialising']);
   });
 
   it.each([

@@ -1,4 +1,8 @@
-import { Browser, type WebRTCSupport } from '@core/services/browser-support.service';
+import {
+  Browser,
+  type BrowserSupportService,
+  type WebRTCSupport,
+} from '@core/services/browser-support.service';
 import { CallError, CallType } from './call-enums';
 
 /** What keeps this machine from taking part in a call, if anything. */
@@ -14,9 +18,13 @@ export function findDeviceError(found: WebRTCSupport, type: CallType, browser: B
   return null;
 }
 
-/** Placing a call also needs a speaker, in the browsers that list theirs. */
-export function findCallerError(found: WebRTCSupport, type: CallType, browser: Browser): CallError | null {
-  const listsSpeakers = browser === Browser.ShellApp || browser === Browser.Chrome;
+/** Placing a call also needs a speaker, in the browsers that list theirs. On phones not all do. */
+export function findCallerError(
+  found: WebRTCSupport,
+  type: CallType,
+  { browser, isMobileBrowser }: BrowserSupportService,
+): CallError | null {
+  const listsSpeakers = browser === Browser.ShellApp || (browser === Browser.Chrome && !isMobileBrowser);
   if (found.isWebRTCSupported && listsSpeakers && !found.hasSpeakers) return CallError.NoConnectedSpeaker;
   return findDeviceError(found, type, browser);
 }
