@@ -37,12 +37,12 @@ export function planMatching(
   for (const { row, stored } of updateUsers) {
     const id = stored.user_id;
     const { firstName, lastName, tag = '' } = row;
-    if (tag !== (stored.tag ?? '')) plan.tagsToUpdate?.push({ id, tag });
+    if (isNew(tag, stored.tag)) plan.tagsToUpdate?.push({ id, tag });
     if (matchMethod === 'tag' && (firstName !== stored.first_name || lastName !== stored.last_name))
       plan.usersToUpdateName.push({ id, firstName, lastName });
 
     for (const { id: attributeId, name, value } of attributesOf(row, list))
-      if (value !== (stored.attributes.find((held) => held.name === name)?.value ?? ''))
+      if (isNew(value, stored.attributes.find((held) => held.name === name)?.value))
         (plan.attributesToUpdate[id] ??= []).push({ id: attributeId, value });
 
     if (!list.groupColumns) continue;
@@ -51,6 +51,13 @@ export function planMatching(
     for (const name of held) if (!wanted.includes(name)) append(plan.removeFromGroups, name, id);
   }
   return plan;
+}
+
+/** Spreadsheet programs take "00123" for a number: they save "123", and a longer one as "4,01235E+12". */
+function isNew(listed: string, held = ''): boolean {
+  if (!/^\+?\d+$/.test(held)) return listed !== held;
+  const saved = held.replace(/^[+0]+(?=\d)/, '');
+  return ![held, saved].includes(listed) && !/^\d([.,]\d+)?E\+\d+$/i.test(listed);
 }
 
 function append(lists: Map<string, number[]>, name: string, id: number): void {

@@ -134,12 +134,12 @@ describe('a comparison', () => {
     expect([plan.newUsers, plan.deleteUsers, plan.updateUsers.length]).toEqual([[], [], 1]);
   });
 
-  function planOf(matchMethod: MatchMethod, header: string, row: string) {
+  function planOf(matchMethod: MatchMethod, header: string, row: string, held = 'A') {
     const list = read(header, row);
     const stored: MatchedUser = {
-      ...{ hash: '', user_id: 4, first_name: 'Ada', last_name: 'Abt', tag: 'A' },
+      ...{ hash: '', user_id: 4, first_name: 'Ada', last_name: 'Abt', tag: held },
       groups: [{ name: 'Sales' }, { name: 'Board' }],
-      attributes: [{ name: 'Room', value: '12' }],
+      attributes: [{ name: 'Room', value: held }],
     };
     const updateUsers = [{ row: list.members[0], stored }];
     return planMatching(
@@ -169,5 +169,22 @@ describe('a comparison', () => {
       tagsToUpdate: undefined,
     });
     expect(planOf('name', header, 'B;Ada;Abt;').tagsToUpdate).toEqual([{ id: 4, tag: 'B' }]);
+  });
+
+  it.each([
+    ['keeps', '00123', '123'],
+    ['keeps', '4012345678901', '4,01235E+12'],
+    ['keeps', '+4915112345678', '4.91511E+12'],
+    ['keeps', '+493012345', '493012345'],
+    ['replaces', '00123', '124'],
+    ['replaces', '00123', ''],
+    ['replaces', 'A0123', '123'],
+  ])('%s "%s" where a spreadsheet program may have made it "%s"', (outcome, held, listed) => {
+    const plan = planOf('name', 'ID;Vorname;Name;Mail;Room', `${listed};Ada;Abt;;${listed}`, held);
+    const isReplaced = outcome === 'replaces';
+    expect([plan.tagsToUpdate, plan.attributesToUpdate]).toEqual([
+      isReplaced ? [{ id: 4, tag: listed }] : [],
+      isReplaced ? { 4: [{ id: 7, value: listed }] } : {},
+    ]);
   });
 });
