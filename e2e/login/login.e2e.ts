@@ -54,6 +54,29 @@ function readStorage(page: Page): Promise<{ text: string; names: string[] }> {
   });
 }
 
+test('the browser saves the encryption password beside the one of the account, not in its place', async ({
+  page,
+}) => {
+  const { email, keyPassword } = withKeys;
+  const expectName = (label: string, name: string) =>
+    expect(
+      page.locator('form', { has: page.getByLabel(label) }).locator('[autocomplete=username]'),
+    ).toHaveValue(name);
+  await logIn(page, withKeys);
+  await page.getByRole('button', { name: 'Use encryption password' }).click();
+  await expectName('Encryption password', `${email} (Encryption)`);
+  await page.getByLabel('Encryption password').fill(keyPassword!);
+  await page.keyboard.press('Enter');
+  await expect(page).toHaveURL(/chats$/);
+  for (const [section, label, name] of [
+    ['password', 'New account password', email],
+    ['encryption', 'New encryption password', `${email} (Encryption)`],
+  ]) {
+    await page.evaluate((hash) => (location.hash = hash), `/client-settings/${section}`);
+    await expectName(label, name);
+  }
+});
+
 test('a newcomer makes keys, comes back, logs out and opens the keys on another device', async ({
   page,
   server,

@@ -6,6 +6,7 @@ import { KeyImportError } from '@core/models/keys/room-keys';
 import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { PasswordFormComponent } from '@kit/controls/password-form.component';
 import { FileDropDirective } from '@kit/file-input/file-drop.directive';
 import { IconComponent } from '@kit/icon/icon.component';
 import { CardComponent } from '@kit/panels/card.component';
@@ -27,6 +28,7 @@ const IMPORT = 'dashboard.settings.encryption.importChatKeys.';
     FormsModule,
     IconComponent,
     LabelInputComponent,
+    PasswordFormComponent,
     SettingNoticeComponent,
     TranslatePipe,
   ],
@@ -36,17 +38,19 @@ const IMPORT = 'dashboard.settings.encryption.importChatKeys.';
       description="dashboard.settings.encryption.exportChatKeys.explanation"
     >
       <div class="stack">
-        <app-enter-new-password
-          [label]="'dashboard.settings.encryption.exportChatKeys.label' | translate"
-          [repeatLabel]="'dashboard.settings.encryption.exportChatKeys.label2' | translate"
-          [placeholder]="'dashboard.settings.encryption.exportChatKeys.placeholder' | translate"
-          [repeatPlaceholder]="'dashboard.settings.encryption.exportChatKeys.placeholder2' | translate"
-          [passwordRestrictions]="own.passwordRestrictions()"
-          [errorText]="exportChatKeysError()"
-          [(password)]="exportPassphrase"
-          (passwordValidated)="exportChatSecretsPassValid.set($event); exportChatKeysError.set(null)"
-          (submit)="exportChatSecrets()"
-        />
+        <app-password-form [purpose]="'dashboard.settings.encryption.exportChatKeys.label' | translate">
+          <app-enter-new-password
+            [label]="'dashboard.settings.encryption.exportChatKeys.label' | translate"
+            [repeatLabel]="'dashboard.settings.encryption.exportChatKeys.label2' | translate"
+            [placeholder]="'dashboard.settings.encryption.exportChatKeys.placeholder' | translate"
+            [repeatPlaceholder]="'dashboard.settings.encryption.exportChatKeys.placeholder2' | translate"
+            [passwordRestrictions]="own.passwordRestrictions()"
+            [errorText]="exportChatKeysError()"
+            [(password)]="exportPassphrase"
+            (passwordValidated)="exportChatSecretsPassValid.set($event); exportChatKeysError.set(null)"
+            (submit)="exportChatSecrets()"
+          />
+        </app-password-form>
         <app-button
           type="button"
           text="dashboard.settings.encryption.exportChatKeys.btn"
@@ -86,13 +90,15 @@ const IMPORT = 'dashboard.settings.encryption.importChatKeys.';
             }
           </button>
         </div>
-        <app-label-input
-          type="password"
-          autocomplete="off"
-          [label]="'dashboard.settings.encryption.importChatKeys.input' | translate"
-          [(ngModel)]="importChatKeysPass"
-          (enter)="importChatKeys()"
-        />
+        <app-password-form [purpose]="'dashboard.settings.encryption.exportChatKeys.label' | translate">
+          <app-label-input
+            type="password"
+            autocomplete="off"
+            [label]="'dashboard.settings.encryption.importChatKeys.input' | translate"
+            [(ngModel)]="importChatKeysPass"
+            (enter)="importChatKeys()"
+          />
+        </app-password-form>
         <app-button
           type="button"
           text="dashboard.settings.encryption.importChatKeys.btn"

@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@a
 import { FormsModule } from '@angular/forms';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { PasswordFormComponent } from '@kit/controls/password-form.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { keepUnsavedWork } from '@kit/modal/unsaved-work';
 import { CardComponent } from '@kit/panels/card.component';
@@ -30,6 +31,7 @@ const RESULT_TEXTS: Record<KeyPasswordResult, string> = {
     FormsModule,
     KeyGenerationProgressComponent,
     LabelInputComponent,
+    PasswordFormComponent,
     SettingNoticeComponent,
   ],
   providers: [KeyPasswordService],
@@ -39,26 +41,28 @@ const RESULT_TEXTS: Record<KeyPasswordResult, string> = {
       description="dashboard.settings.encryption.description3"
     >
       <div class="stack">
-        <app-label-input
-          type="password"
-          autocomplete="off"
-          [label]="'login.setPrivateKey.reset.label3' | translate"
-          [valid]="result() !== 'wrongPassword'"
-          [(ngModel)]="passCurr"
-          (enter)="changeKeyPassword()"
-        />
-        <app-enter-new-password
-          passwordMatchesString="dashboard.settings.encryption.passwordMatches"
-          [label]="'login.setPrivateKey.reset.label' | translate"
-          [repeatLabel]="'login.setPrivateKey.reset.label2' | translate"
-          [placeholder]="'login.setPrivateKey.reset.placeholder' | translate"
-          [repeatPlaceholder]="'login.setPrivateKey.reset.placeholder2' | translate"
-          [passwordRestrictions]="own.passwordRestrictions()"
-          [(password)]="newPassword"
-          [(reset)]="resetPassword"
-          (passwordValidated)="validationSucceed.set($event)"
-          (submit)="changeKeyPassword()"
-        />
+        <app-password-form [purpose]="'dashboard.settings.encryption.title' | translate">
+          <app-label-input
+            type="password"
+            autocomplete="current-password"
+            [label]="'login.setPrivateKey.reset.label3' | translate"
+            [valid]="result() !== 'wrongPassword'"
+            [(ngModel)]="passCurr"
+            (enter)="changeKeyPassword()"
+          />
+          <app-enter-new-password
+            passwordMatchesString="dashboard.settings.encryption.passwordMatches"
+            [label]="'login.setPrivateKey.reset.label' | translate"
+            [repeatLabel]="'login.setPrivateKey.reset.label2' | translate"
+            [placeholder]="'login.setPrivateKey.reset.placeholder' | translate"
+            [repeatPlaceholder]="'login.setPrivateKey.reset.placeholder2' | translate"
+            [passwordRestrictions]="own.passwordRestrictions()"
+            [(password)]="newPassword"
+            [(reset)]="resetPassword"
+            (passwordValidated)="validationSucceed.set($event)"
+            (submit)="changeKeyPassword()"
+          />
+        </app-password-form>
         @let outcome = result();
         <app-setting-notice
           [successText]="texts.success"

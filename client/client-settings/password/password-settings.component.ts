@@ -7,6 +7,7 @@ import { SecurityService } from '@crypto/security.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { PasswordFormComponent } from '@kit/controls/password-form.component';
 import { keepUnsavedWork } from '@kit/modal/unsaved-work';
 import { CardComponent } from '@kit/panels/card.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
@@ -29,6 +30,7 @@ const TEXTS = 'dashboard.settings.password.';
     FormsModule,
     InfoBannerComponent,
     LabelInputComponent,
+    PasswordFormComponent,
     SettingNoticeComponent,
     SettingsPageComponent,
     TranslatePipe,
@@ -44,29 +46,31 @@ const TEXTS = 'dashboard.settings.password.';
           } @else {
             <p>{{ 'dashboard.settings.password.description' | translate }}</p>
           }
-          <app-label-input
-            type="password"
-            autocomplete="off"
-            [label]="'dashboard.settings.password.label3' | translate"
-            [valid]="failure() !== 'wrongPassword'"
-            [disabled]="cantChangePassword()"
-            [(ngModel)]="passUser"
-            (enter)="changePassword()"
-          />
-          <app-enter-new-password
-            passwordMatchesString="dashboard.settings.password.passwordMatches"
-            [label]="'dashboard.settings.password.label' | translate"
-            [repeatLabel]="'dashboard.settings.password.label2' | translate"
-            [placeholder]="'dashboard.settings.password.placeholder' | translate"
-            [repeatPlaceholder]="'dashboard.settings.password.placeholder2' | translate"
-            [passwordRestrictions]="own.passwordRestrictions()"
-            [disabled]="cantChangePassword()"
-            [errorText]="errorText()"
-            [(password)]="newPassword"
-            [(reset)]="reset"
-            (passwordValidated)="passwordValid.set($event)"
-            (submit)="changePassword()"
-          />
+          <app-password-form>
+            <app-label-input
+              type="password"
+              autocomplete="current-password"
+              [label]="'dashboard.settings.password.label3' | translate"
+              [valid]="failure() !== 'wrongPassword'"
+              [disabled]="cantChangePassword()"
+              [(ngModel)]="passUser"
+              (enter)="changePassword()"
+            />
+            <app-enter-new-password
+              passwordMatchesString="dashboard.settings.password.passwordMatches"
+              [label]="'dashboard.settings.password.label' | translate"
+              [repeatLabel]="'dashboard.settings.password.label2' | translate"
+              [placeholder]="'dashboard.settings.password.placeholder' | translate"
+              [repeatPlaceholder]="'dashboard.settings.password.placeholder2' | translate"
+              [passwordRestrictions]="own.passwordRestrictions()"
+              [disabled]="cantChangePassword()"
+              [errorText]="errorText()"
+              [(password)]="newPassword"
+              [(reset)]="reset"
+              (passwordValidated)="passwordValid.set($event)"
+              (submit)="changePassword()"
+            />
+          </app-password-form>
           <app-setting-notice
             successText="dashboard.settings.password.success"
             [success]="passwordWebSuccess() || null"

@@ -21,6 +21,7 @@ import { ApiError } from '@core/request/api-error';
 import { SecurityService } from '@crypto/security.service';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { OtpInputComponent } from '@kit/controls/otp-input.component';
+import { PasswordFormComponent } from '@kit/controls/password-form.component';
 import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { QrCodeComponent } from '@kit/media/qr-code.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
@@ -101,6 +102,7 @@ const SCREENS: Record<WizardStep, Screen> = {
     HoldTypingDirective,
     LabelInputComponent,
     OtpInputComponent,
+    PasswordFormComponent,
     QrCodeComponent,
     SettingNoticeComponent,
   ],
@@ -139,7 +141,8 @@ export class TotpWizardComponent {
 
   constructor() {
     afterRenderEffect(() => {
-      if (this.screen().asks) this.content()?.nativeElement.querySelector('input')?.focus();
+      if (this.screen().asks)
+        this.content()?.nativeElement.querySelector<HTMLElement>('input:not([hidden])')?.focus();
     });
   }
 

@@ -19,6 +19,7 @@ import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { selectPermissions } from '@core/store/permissions';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { PasswordFormComponent } from '@kit/controls/password-form.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -42,6 +43,7 @@ import { isFile, type StorageItem } from '../storage/storage-items';
     IconComponent,
     LabelInputComponent,
     LoadFailedComponent,
+    PasswordFormComponent,
     SpinnerComponent,
     ToggleComponent,
   ],

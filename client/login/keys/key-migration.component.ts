@@ -11,6 +11,7 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { PasswordFormComponent } from '@kit/controls/password-form.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { TranslateService } from '@ngx-translate/core';
 import { BehaviorSubject, filter, firstValueFrom, takeWhile } from 'rxjs';
@@ -31,6 +32,7 @@ type MigrationError = 'wrongEncPass' | 'accountPassword' | 'failedToMigrate' | '
     FormsModule,
     KeyGenerationProgressComponent,
     LabelInputComponent,
+    PasswordFormComponent,
   ],
   templateUrl: './key-migration.component.html',
   styleUrl: './key-migration.component.css',

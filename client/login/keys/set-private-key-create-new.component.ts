@@ -9,6 +9,7 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
+import { PasswordFormComponent } from '@kit/controls/password-form.component';
 import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -34,6 +35,7 @@ const ERROR_TEXTS: Readonly<Record<string, string>> = {
     HoldTypingDirective,
     InfoBannerComponent,
     KeyGenerationProgressComponent,
+    PasswordFormComponent,
     TranslatePipe,
     StepComponent,
   ],

@@ -4,6 +4,7 @@ import { Router } from '@angular/router';
 import { type KeyOutcome, StoredKeysService } from '@crypto/stored-keys.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
+import { PasswordFormComponent } from '@kit/controls/password-form.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StepComponent } from '../start/step.component';
@@ -22,6 +23,7 @@ const ERROR_TEXTS: Readonly<Partial<Record<KeyOutcome, string>>> = {
     FocusOnInitDirective,
     FormsModule,
     LabelInputComponent,
+    PasswordFormComponent,
     TranslatePipe,
     StepComponent,
   ],
@@ -33,17 +35,19 @@ const ERROR_TEXTS: Readonly<Partial<Record<KeyOutcome, string>>> = {
       (back)="onClose.emit()"
     >
       <div class="fields">
-        <app-label-input
-          appFocusOnInit
-          type="password"
-          name="password"
-          autocomplete="off"
-          [label]="'login.encryPassModal.encryPass' | translate"
-          [placeholder]="'login.encryPassModal.encryPass.placeholder' | translate"
-          [valid]="error() ? false : null"
-          [(ngModel)]="password"
-          (enter)="setPassword()"
-        />
+        <app-password-form [purpose]="'dashboard.settings.encryption.title' | translate">
+          <app-label-input
+            appFocusOnInit
+            type="password"
+            name="password"
+            autocomplete="off"
+            [label]="'login.encryPassModal.encryPass' | translate"
+            [placeholder]="'login.encryPassModal.encryPass.placeholder' | translate"
+            [valid]="error() ? false : null"
+            [(ngModel)]="password"
+            (enter)="setPassword()"
+          />
+        </app-password-form>
         <div class="note" role="alert">{{ error() | translate }}</div>
         <app-button
           type="button"

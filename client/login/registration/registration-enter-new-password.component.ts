@@ -15,6 +15,7 @@ import { ACTIVATION_ERRORS, DEFAULT_ERROR, PASSWORD_ERROR, STEP_BUTTON } from '.
   template: `
     <div class="fields" [appHoldTyping]="isLoading">
       <app-account-password
+        [email]="email()"
         [passwordRestrictions]="tokenInfo().company?.settings?.password_restrictions"
         [(password)]="password"
         (passwordValidated)="passwordValid.set($event); error.set('')"

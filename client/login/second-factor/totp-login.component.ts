@@ -3,6 +3,7 @@ import { FormsModule } from '@angular/forms';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { OtpInputComponent } from '@kit/controls/otp-input.component';
+import { PasswordFormComponent } from '@kit/controls/password-form.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StepComponent } from '../start/step.component';
@@ -17,6 +18,7 @@ import { type SecondFactor, TOTP_LENGTH } from './second-factor';
     FormsModule,
     LabelInputComponent,
     OtpInputComponent,
+    PasswordFormComponent,
     StepComponent,
     TranslatePipe,
   ],
@@ -33,16 +35,20 @@ import { type SecondFactor, TOTP_LENGTH } from './second-factor';
     >
       <div class="fields">
         @if (usesRecoveryCode()) {
-          <app-label-input
-            appFocusOnInit
-            type="password"
-            name="recoveryCode"
-            autocomplete="off"
-            [label]="'dashboard.security.totp.setup.deactivation-recovery-code.input.label' | translate"
-            [valid]="error() ? false : null"
-            [(ngModel)]="code"
-            (enter)="submit()"
-          />
+          <app-password-form
+            [purpose]="'dashboard.security.totp.setup.deactivation-recovery-code.input.label' | translate"
+          >
+            <app-label-input
+              appFocusOnInit
+              type="password"
+              name="recoveryCode"
+              autocomplete="off"
+              [label]="'dashboard.security.totp.setup.deactivation-recovery-code.input.label' | translate"
+              [valid]="error() ? false : null"
+              [(ngModel)]="code"
+              (enter)="submit()"
+            />
+          </app-password-form>
         } @else {
           <app-otp-input
             appFocusOnInit

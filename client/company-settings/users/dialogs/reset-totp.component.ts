@@ -17,6 +17,7 @@ import { ApiError } from '@core/request/api-error';
 import { SecurityService } from '@crypto/security.service';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { OtpInputComponent } from '@kit/controls/otp-input.component';
+import { PasswordFormComponent } from '@kit/controls/password-form.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
@@ -44,6 +45,7 @@ const errorTexts: Record<string, string | undefined> = {
     FormsModule,
     LabelInputComponent,
     OtpInputComponent,
+    PasswordFormComponent,
   ],
   template: `
     @let asksPassword = totpStep() === steps.VerifyAdminPassword;
@@ -77,17 +79,21 @@ const errorTexts: Record<string, string | undefined> = {
               (enter)="proceed()"
             />
           } @else {
-            <app-label-input
-              appFocusOnInit
-              type="password"
-              name="recoveryCode"
-              [label]="
-                'dashboard.companySettings.user.context.resetTotp.verify-admin-Recovery-code.input.label'
-                  | translate
-              "
-              [(ngModel)]="recoveryCode"
-              (enter)="proceed()"
-            />
+            <app-password-form
+              [purpose]="'dashboard.security.totp.setup.deactivation-recovery-code.input.label' | translate"
+            >
+              <app-label-input
+                appFocusOnInit
+                type="password"
+                name="recoveryCode"
+                [label]="
+                  'dashboard.companySettings.user.context.resetTotp.verify-admin-Recovery-code.input.label'
+                    | translate
+                "
+                [(ngModel)]="recoveryCode"
+                (enter)="proceed()"
+              />
+            </app-password-form>
           }
           @if (totpError()) {
             <app-alert type="danger">{{ totpError() | translate }}</app-alert>
