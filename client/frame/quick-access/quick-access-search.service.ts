@@ -74,7 +74,7 @@ export class QuickAccessSearchService {
     // The server knows names in one order, and the search finds both.
     const [search = ''] = term.split(/\s+/).sort((a, b) => b.length - a.length);
     const cached = this.cache.running ? this.users().targets : [];
-    if (!search || fuzzySearch(term, cached, 1).length) return;
+    if (!search || cached.some(holds(term))) return;
     const request = ++this.newestRequest;
     const options = { search, limit: MAX_ASKED_USERS, withKey: false };
     const users = await firstValueFrom(this.usersApi.listing(companyId, options));
@@ -83,18 +83,24 @@ export class QuickAccessSearchService {
     this.setUsers(companyId, [...cached.map(({ item }) => item), ...found]);
   }
 
-  /** Reads signals, so a computed search follows its lists. */
+  /**
+   * Reads signals, so a computed search follows its lists. Where something is called as typed, nothing shows that only has
+   * the letters: Enter opens the first entry, and whoever types a name writes to whom they find there.
+   */
   search(term: string): SearchResults {
-    const { companyId, targets } = this.users();
     // As the channels are listed.
     const name = term.replace(/^\s*#/, '');
     const isMeant = (chat: Chat) => searchable(chat.name) === searchable(name).trim();
+    const { companyId, targets } = this.users();
+    const users = companyId === this.companyId() ? targets : [];
+    const hasName = [this.chats(), this.views(), users].some((found) => found.some(holds(name)));
+    const among = <T>(found: Target<T>[]) => (hasName ? found.filter(holds(name)) : found);
     return {
-      chats: fuzzySearch(name, this.chats(), 10)
+      chats: fuzzySearch(name, among(this.chats()), 10)
         .sort((a, b) => Number(isMeant(b)) - Number(isMeant(a)) || byRelevance(a, b))
         .slice(0, MAX_CHAT_RESULTS),
-      locations: fuzzySearch(term, this.views(), 5),
-      users: companyId === this.companyId() ? fuzzySearch(term, targets, 5).map(toUser) : [],
+      locations: fuzzySearch(term, among(this.views()), 5),
+      users: fuzzySearch(term, among(users), 5).map(toUser),
     };
   }
 
@@ -104,6 +110,11 @@ export class QuickAccessSearchService {
     if (companyId === this.companyId()) this.users.set({ companyId, targets });
   }
 }
+
+const holds = (term: string) => {
+  const needle = searchable(term).trim();
+  return ({ text }: Target<unknown>): boolean => text.includes(needle);
+};
 
 /** Favourites, then the most recently active, then by name from Z to A. */
 const byRelevance = (a: Chat, b: Chat): number =>
