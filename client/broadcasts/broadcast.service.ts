@@ -55,14 +55,15 @@ export class BroadcastService {
   }
 
   /**
-   * Asks again without a sign of it, as another device may have changed the lists. If the open one is gone, no other takes
-   * its place: whoever is typing would write to its people.
+   * Asks again without a sign of it, as another device may have changed the lists. The open one stays until the user turns
+   * to another, even if it is gone: what is being written to it would be lost, or reach the people of another.
    */
   async refresh(): Promise<void> {
     const { changes } = this;
     const lists = await firstValueFrom(this.api.list());
     if (lists instanceof ApiError || changes !== this.changes) return;
-    this.publish(lists, this.actualBroadcast$.value?.id ? new BroadcastList() : lists.at(0));
+    const open = this.actualBroadcast$.value;
+    this.publish(!open?.id || lists.some(({ id }) => id === open.id) ? lists : [open, ...lists]);
   }
 
   /** The list as it is now, which then shows. One that is gone stays on the screen, with what was written to it. */
@@ -136,10 +137,10 @@ export class BroadcastService {
     this.searchTerm$.next(term);
   }
 
-  private publish(lists: readonly BroadcastList[], inPlaceOfGone = lists.at(0)): void {
+  private publish(lists: readonly BroadcastList[]): void {
     const selected = this.actualBroadcast$.value?.id;
     this.changes++;
     this.broadcasts$.next(lists);
-    this.setActualBroadcast(lists.find(({ id }) => id === selected) ?? inPlaceOfGone);
+    this.setActualBroadcast(lists.find(({ id }) => id === selected) ?? lists.at(0));
   }
 }

@@ -138,7 +138,7 @@ export class ChatBroadcastsComponent {
             );
           return result;
         },
-        onUnanswered: () => void this.service.refresh(),
+        onUnanswered: () => this.service.loadBroadcastLists(),
       });
     this.service.setShowDeleteModal(false);
   }

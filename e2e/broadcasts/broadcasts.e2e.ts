@@ -252,13 +252,21 @@ test('a list is edited, loses a recipient and is deleted, and every refusal is s
   await expect(page.locator('app-broadcasts-wrapper').getByRole('listitem')).toHaveCount(2);
 });
 
-test('no other list takes the place of one that was deleted on another device', async ({ page, server }) => {
+test('a list that was deleted on another device stays open with its text until another is chosen', async ({
+  page,
+  server,
+}) => {
   await openBroadcasts(page);
   await composer(page).fill('For the sites');
   server.state.broadcastLists.delete(listNamed(server, 'Site contacts').id);
+  const isAsked = page.waitForResponse('**/broadcast/list');
   await page.evaluate(() => ['blur', 'focus'].forEach((name) => dispatchEvent(new Event(name))));
+  await isAsked;
+  await page.keyboard.type(' only');
+  await expect(composer(page)).toHaveValue('For the sites only');
+  await press(page, 'Visitor days');
   await expect(page.locator('app-broadcasts-wrapper').getByRole('listitem')).toHaveCount(2);
-  await expect(composer(page)).toHaveCount(0);
+  await expect(composer(page)).toHaveValue('');
 });
 
 test('a panel that lies over a list gives it free', async ({ page }) => {
