@@ -193,3 +193,14 @@ test('the filled cache finds people, and holds no message text and no chat key i
   );
   expect([...texts, '"accessKey"'].filter((secret) => dump.includes(secret))).toEqual([]);
 });
+
+test('Enter right after a name waits for whom only the server knows', async ({ page, server }) => {
+  await signIn(page);
+  const dialog = await open(page);
+  server.faults.next('/users/listing', { late: 1000 });
+  await page.keyboard.type('Zola');
+  await page.keyboard.press('Enter');
+  await expect(dialog).toBeHidden();
+  await expect(page).toHaveURL(/contacts\/profile/);
+  await expect(page.getByRole('main')).toContainText('Zola');
+});

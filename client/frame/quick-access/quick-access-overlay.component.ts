@@ -92,6 +92,10 @@ export class QuickAccessOverlayComponent {
   /** Other results start at the first again; a chat that only changes leaves the highlight alone. */
   private readonly resultsKey = computed(() => [this.term(), ...this.rows().map(({ link }) => link)].join());
   private readonly position = linkedSignal({ source: this.resultsKey, computation: () => 0 });
+  /** Enter would open what only has the letters. */
+  protected readonly isSearching = computed(
+    () => this.finder.isAsking() && !this.finder.hasName(this.term()),
+  );
   protected readonly highlighted = computed(() => this.rows().at(this.position()));
 
   constructor() {
@@ -126,8 +130,10 @@ export class QuickAccessOverlayComponent {
     if (event.key === 'ArrowUp') this.move(-1);
     else if (event.key === 'ArrowDown') this.move(1);
     else if (isTab) this.move(target.matches('input') ? 0 : 1);
-    else if (event.key === 'Enter' && !target.closest('a, button')) void this.select();
-    else return;
+    else if (event.key === 'Enter' && !target.closest('a, button')) {
+      // Otherwise the search field waits for the list, and then tells.
+      if (!event.defaultPrevented) void this.select();
+    } else return;
     event.preventDefault();
   }
 
@@ -165,7 +171,7 @@ export class QuickAccessOverlayComponent {
     this.document.getElementById(row.id)?.scrollIntoView({ block: 'nearest', behavior: 'smooth' });
   }
 
-  private async select(): Promise<void> {
+  protected async select(): Promise<void> {
     const row = this.highlighted();
     if (!row) return;
     const { chat, link } = row;

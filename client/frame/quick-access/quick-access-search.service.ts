@@ -1,6 +1,7 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { UsersService } from '@api/users/users.service';
+import { sleep } from '@base/sleep';
 import { mayOpen } from '@company-settings/entries/pages';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
@@ -20,6 +21,8 @@ import { adminViews, userViews, type View } from './views';
 const MAX_CHAT_RESULTS = 4;
 const MAX_UNREAD_CHATS = 5;
 const MAX_ASKED_USERS = 40;
+/** For which Enter waits. */
+const PATIENCE_MS = 3000;
 
 export interface SearchResults {
   chats: Chat[];
@@ -49,6 +52,8 @@ export class QuickAccessSearchService {
       .slice(0, MAX_UNREAD_CHATS),
   );
   private newestRequest = 0;
+  /** The server may know who is meant. */
+  readonly isAsking = signal(false);
   private readonly users = signal<{ companyId?: number; targets: Target<UserRecord>[] }>({ targets: [] });
   private readonly chats = computed(() =>
     [...this.channels(), ...this.conversations().filter(({ deleted }) => !deleted)]
@@ -77,7 +82,12 @@ export class QuickAccessSearchService {
     if (!search || cached.some(holds(term))) return;
     const request = ++this.newestRequest;
     const options = { search, limit: MAX_ASKED_USERS, withKey: false };
-    const users = await firstValueFrom(this.usersApi.listing(companyId, options));
+    const answer = firstValueFrom(this.usersApi.listing(companyId, options));
+    this.isAsking.set(true);
+    await Promise.race([answer, sleep(PATIENCE_MS)]);
+    if (request !== this.newestRequest) return;
+    this.isAsking.set(false);
+    const users = await answer;
     if (request !== this.newestRequest || users instanceof ApiError) return;
     const found = users.map((user) => toUserRecord(user, companyId));
     this.setUsers(companyId, [...cached.map(({ item }) => item), ...found]);
@@ -91,9 +101,8 @@ export class QuickAccessSearchService {
     // As the channels are listed.
     const name = term.replace(/^\s*#/, '');
     const isMeant = (chat: Chat) => searchable(chat.name) === searchable(name).trim();
-    const { companyId, targets } = this.users();
-    const users = companyId === this.companyId() ? targets : [];
-    const hasName = [this.chats(), this.views(), users].some((found) => found.some(holds(name)));
+    const users = this.presentUsers();
+    const hasName = this.hasName(term);
     const among = <T>(found: Target<T>[]) => (hasName ? found.filter(holds(name)) : found);
     return {
       chats: fuzzySearch(name, among(this.chats()), 10)
@@ -102,6 +111,17 @@ export class QuickAccessSearchService {
       locations: fuzzySearch(term, among(this.views()), 5),
       users: fuzzySearch(term, among(users), 5).map(toUser),
     };
+  }
+
+  /** Whether something is called as typed. */
+  hasName(term: string): boolean {
+    const isNamed = holds(term.replace(/^\s*#/, ''));
+    return [this.chats(), this.views(), this.presentUsers()].some((found) => found.some(isNamed));
+  }
+
+  private presentUsers(): Target<UserRecord>[] {
+    const { companyId, targets } = this.users();
+    return companyId === this.companyId() ? targets : [];
   }
 
   private setUsers(companyId: number, users: readonly UserRecord[]): void {
