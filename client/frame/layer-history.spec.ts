@@ -128,3 +128,15 @@ it('passes over a page that is shown already, and leaves no wrong address where 
   await step();
   expect([shown, browser.hash]).toEqual([['#/a'], '#/d']);
 });
+
+it('leads back to a page that took the place of another after its layers had closed', async () => {
+  const { history, step, visit, open, shown } = await setUp();
+  open('step')();
+  history.replaceState(null, '', '/c', '');
+  for (const path of ['/d', '/e']) {
+    await visit(path);
+    await step();
+  }
+  await step();
+  expect(shown).toEqual(['#/c', '#/c', '#/a']);
+});

@@ -13,6 +13,8 @@ interface Place {
   at: number;
   /** The first entry of the same page. The ones after it are for the layers over the page. */
   page: number;
+  /** The page got its address here. The first entry still has the one before. */
+  isRenamed?: true;
 }
 
 type EntryState = { place?: Place } | null;
@@ -35,6 +37,7 @@ export class LayerHistory extends HashLocationStrategy {
   private address: string;
   /** Where a step of this class leads that is still under way. */
   private target?: number;
+  private isSteppingBack = false;
 
   constructor() {
     const browser = inject(PlatformLocation);
@@ -44,7 +47,12 @@ export class LayerHistory extends HashLocationStrategy {
     this.first = this.here.page;
     this.last = this.here.at;
     this.address = browser.href;
-    this.layers.onOpen = () => this.provideEntries();
+    this.layers.onOpen = () => {
+      // An entry that was left would bring back how far the page was zoomed into there. But a page that adds entries
+      // while somebody steps back would not be heard at their next step.
+      if (!this.isSteppingBack && this.target === undefined) this.last = this.here.at;
+      this.provideEntries();
+    };
   }
 
   override onPopState(listener: (event: LocationChangeEvent) => void): void {
@@ -54,9 +62,9 @@ export class LayerHistory extends HashLocationStrategy {
   }
 
   override pushState(state: unknown, title: string, path: string, query: string): void {
-    const isOverPage = this.here.at > this.here.page;
-    this.show(isOverPage ? this.here.at : this.here.at + 1);
-    if (isOverPage) super.replaceState(this.marked(state), title, path, query);
+    const isFree = this.isOverPage() && !this.here.isRenamed;
+    this.show(isFree ? this.here.at : this.here.at + 1);
+    if (isFree) super.replaceState(this.marked(state), title, path, query);
     else super.pushState(this.marked(state), title, path, query);
     this.address = this.browser.href;
     // Most layers close with the page over which they lie.
@@ -64,6 +72,7 @@ export class LayerHistory extends HashLocationStrategy {
   }
 
   override replaceState(state: unknown, title: string, path: string, query: string): void {
+    if (this.isOverPage()) this.here = { ...this.here, isRenamed: true };
     super.replaceState(this.marked(state), title, path, query);
     this.address = this.browser.href;
   }
@@ -85,8 +94,10 @@ export class LayerHistory extends HashLocationStrategy {
       return true;
     }
     if (this.layers.count) {
+      this.isSteppingBack = true;
       if (place.at < from.at) this.layers.goBack();
       setTimeout(() => {
+        this.isSteppingBack = false;
         this.layers.settle();
         this.provideEntries();
       });
@@ -102,6 +113,10 @@ export class LayerHistory extends HashLocationStrategy {
     this.last = place.at;
     this.address = this.browser.href;
     return false;
+  }
+
+  private isOverPage(): boolean {
+    return this.here.at > this.here.page;
   }
 
   private show(at: number): void {

@@ -255,3 +255,19 @@ test.describe('where channels have conferences', () => {
     await expect(page.getByRole('heading', { name: /^Members/ })).toBeVisible();
   });
 });
+
+test('on a phone, what opens after a picture that was zoomed into has its own size', async ({ page }) => {
+  await signIn(page);
+  await page.evaluate(() => (location.hash = '#/cloud'));
+  const browser = await page.context().newCDPSession(page);
+  const scale = () => page.evaluate(() => visualViewport!.scale);
+  for (const file of ['East line at sunrise.jpg', 'Radio channels.txt']) {
+    await page.locator('app-cloud-list').getByText(file, { exact: true }).tap();
+    await expect(page.getByRole('dialog', { name: file })).toBeVisible();
+    expect(await scale()).toBe(1);
+    await browser.send('Input.synthesizePinchGesture', { x: 200, y: 400, scaleFactor: 2 });
+    expect(await scale()).toBeGreaterThan(1);
+    await page.goBack();
+    await expect(page.getByRole('dialog')).toHaveCount(0);
+  }
+});

@@ -75,9 +75,6 @@ test('a newcomer registers from a link, makes keys and writes to a colleague', a
   await press(page, 'Create encryption password');
   const newConversation = page.getByRole('button', { name: 'Create new conversation' });
   await expect(newConversation).toBeVisible({ timeout: 90_000 });
-  // A step back leads past the registration, whose key is used.
-  await page.goBack();
-  await expect(page).toHaveURL(/chats/);
   await newConversation.click();
   await page.getByRole('option', { name: 'Mara' }).click();
   await press(page, 'Create conversation');
@@ -86,6 +83,11 @@ test('a newcomer registers from a link, makes keys and writes to a colleague', a
   await signIn(otherPage, mara);
   await row(otherPage, 'Nils Ekdal').click();
   await expect(otherPage.locator('app-chat-message', { hasText: 'Hello from the new one' })).toBeVisible();
+  // Steps back lead past the registration, whose key is used.
+  for (let step = 0; step < 2; step++) {
+    await page.goBack();
+    await expect(page).toHaveURL(/#\/chats$/);
+  }
 });
 
 test('rules for passwords that were tightened meanwhile show once the server goes by them', async ({
