@@ -327,7 +327,7 @@ test('a word that is still being composed is part of the text', async ({ page })
   }
 });
 
-test('pasted code keeps its indentation, a link its address, and a table its rows, cells and numbers', async ({
+test('what is pasted keeps its meaning: indentation, addresses, rows and cells, numbers of lists, bold words', async ({
   page,
 }) => {
   await signIn(page);
@@ -369,6 +369,12 @@ test('pasted code keeps its indentation, a link its address, and a table its row
     `See our plans (${address}), or ${address}`,
   ]);
   expect(await paste(`<p>${link('<img alt="">')}Thanks</p>`)).toEqual(['Thanks']);
+
+  const list =
+    '<ol start="3">\n<li>\n<p>Open it</p></li>\n<li>Repeat <b>step 3</b></li></ol><ul><li>a</li><li>b</li></ul>';
+  expect(await paste(list)).toEqual(['3. Open it', '4. Repeat step 3', '- a', '- b']);
+  await paste("<p>See you <b style='mso-bidi-font-weight:normal'>today</b></p>");
+  await expect(field(page).locator('strong')).toHaveText('today');
 
   expect(await paste(`<table>\n<tbody>${cells}</tbody></table>`)).toEqual(['Part\tSize\t', 'Screw\t\t3*4*5']);
   await page.keyboard.press('Enter');

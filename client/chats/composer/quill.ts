@@ -49,6 +49,19 @@ function writeRows(table: HTMLTableElement): void {
   table.replaceWith(...rows);
 }
 
+/** The marks of a list are no part of its text. Of a single item, only the words were copied. */
+function writeMarks(list: HTMLElement): void {
+  const items = [...list.children].filter((child) => child.matches('li'));
+  if (items.length < 2) return;
+  const start = list instanceof HTMLOListElement ? list.start : null;
+  items.forEach((item, index) => {
+    const words = list.ownerDocument.createTreeWalker(item, NodeFilter.SHOW_TEXT);
+    while (words.nextNode() && !words.currentNode.nodeValue!.trim());
+    const mark = start === null ? '-' : `${start + index}.`;
+    words.currentNode.nodeValue = `${mark} ${words.currentNode.nodeValue!.trimStart()}`;
+  });
+}
+
 /**
  * A title tells nobody where its link leads. If nothing else is pasted, only the address is meant. Beside other words, a
  * link without any is a picture, as of who wrote a message.
@@ -104,8 +117,10 @@ class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboa
     for (const link of page.querySelectorAll('a')) writeAddress(link, page.body);
     for (const table of page.querySelectorAll('table'))
       if (!table.querySelector('table, li, pre')) writeRows(table);
+    for (const list of page.querySelectorAll<HTMLElement>('ol, ul')) writeMarks(list);
     for (const element of page.querySelectorAll('[style]')) {
-      const style = element.getAttribute('style')!;
+      // A word processor's own styles, such as "mso-bidi-font-weight", are for other scripts.
+      const style = element.getAttribute('style')!.replace(/\bmso-[^;]*/g, '');
       // Some word processors wrap everything in a bold element that is not bold.
       if (element.matches('b') && /font-weight: *(normal|400)/.test(style))
         element.replaceWith(...element.childNodes);
