@@ -8,7 +8,7 @@ const EXPIRY = 'dashboard.settings.navigation.account.company.expiry';
 const daysUntil = (end: Date, now: Date) => new DateDiffPipe().transform(end, false, now);
 
 export const mayDeactivate = ({ active, deactivated }: User): boolean => !!active && !deactivated;
-export const mayReactivate = ({ active, deactivated }: User): boolean => !!active && !!deactivated;
+export const mayReactivate = ({ deactivated }: User): boolean => !!deactivated;
 
 /** The translation keys of a member's status, and the colour of its chip. */
 export function statusOf(
