@@ -4,6 +4,7 @@ import { createUser } from '../../server/people/create';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { bubble, choose, openChat, write } from '../support/messages';
+import { holdCode } from '../support/late-code';
 import { signIn } from '../support/sign-in';
 import { expectToast } from '../support/toasts';
 
@@ -184,4 +185,24 @@ test('a message that did not get out is sent again from its information panel', 
   await expect(info.locator('[data-icon^=done]')).toBeVisible();
   await expect(info).not.toContainText(resend.name);
   expect(server.state.messages.all().filter(({ text }) => text === 'Second helping')).toHaveLength(1);
+});
+
+test('a name typed before the dialog for forwarding is there is searched for, and not sent', async ({
+  page,
+}) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  await write(page, 'Soup is ready');
+  await bubble(page, 'Soup is ready').locator('.more').press('Enter');
+  const forward = page.getByRole('menuitem', { name: 'Forward', exact: true });
+  await forward.waitFor();
+  const release = await holdCode(page);
+  await forward.click();
+  await expect.poll(() => release.held).toBeGreaterThan(0);
+  await page.keyboard.type('Mara');
+  await page.keyboard.press('Enter');
+  release();
+  const dialog = page.getByRole('dialog', { name: 'Forward message' });
+  await expect(dialog.getByRole('searchbox')).toHaveValue('Mara');
+  await expect(page.locator('app-chat-message', { hasText: /^Mara$/ })).toHaveCount(0);
 });

@@ -3,6 +3,8 @@ import { readFileSync } from 'node:fs';
 import { demoAccounts } from '../../server/demo/demo';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
+import { holdCode } from '../support/late-code';
+import { bubble, openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 
 async function open(page: Page) {
@@ -40,6 +42,7 @@ test('a few letters and Enter open a chat or a view, also without the cache', as
   await page.keyboard.press('ArrowDown');
   await expect(dialog.locator('#unreadChats1')).toHaveClass(/current/);
   await page.keyboard.type('ctrlroom');
+  await expect(current).toHaveText('#control-room');
   await page.keyboard.press('Enter');
   await expect(page.locator('app-chat-head')).toContainText('control-room');
   await open(page);
@@ -194,13 +197,55 @@ test('the filled cache finds people, and holds no message text and no chat key i
   expect([...texts, '"accessKey"'].filter((secret) => dump.includes(secret))).toEqual([]);
 });
 
-test('Enter right after a name waits for whom only the server knows', async ({ page, server }) => {
+test('Enter right after a name opens only who is called so, and keeps what follows from the chat before', async ({
+  page,
+  server,
+}) => {
   await signIn(page);
+  await openChat(page, 'control-room');
+  const composer = page.getByRole('textbox', { name: 'Write to' });
+  await composer.click();
   const dialog = await open(page);
   server.faults.next('/users/listing', { late: 1000 });
   await page.keyboard.type('Zola');
+  const release = await holdCode(page);
   await page.keyboard.press('Enter');
+  await expect.poll(() => release.held).toBeGreaterThan(0);
+  await page.keyboard.type('call me');
+  await page.keyboard.press('Enter');
+  release();
   await expect(dialog).toBeHidden();
   await expect(page).toHaveURL(/contacts\/profile/);
   await expect(page.getByRole('main')).toContainText('Zola');
+  await page.goBack();
+  await expect(composer).toHaveText('');
+  await expect(bubble(page, 'call me')).toHaveCount(0);
+
+  // The letters of "control-room", in order.
+  await open(page);
+  await page.keyboard.type('Tom');
+  await page.keyboard.press('Enter');
+  await expect(dialog.getByRole('status')).toHaveText('#control-room');
+  await expect(dialog).toBeVisible();
+  await page.keyboard.press('Enter');
+  await expect(dialog).toBeHidden();
+});
+
+test('the row that somebody has moved to stays highlighted while the server finds more', async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  const dialog = await open(page);
+  server.faults.next('/users/listing', { late: 2000 });
+  const answered = page.waitForResponse(/users\/listing/);
+  await page.keyboard.type('mar');
+  const current = dialog.getByRole('status');
+  await expect(current).toHaveText('Mara Lindqvist');
+  await page.keyboard.press('ArrowDown');
+  await expect(current).not.toHaveText('Mara Lindqvist');
+  const chosen = (await current.textContent())!;
+  await answered;
+  await expect(dialog.locator('#users0')).toBeVisible();
+  await expect(current).toHaveText(chosen);
 });

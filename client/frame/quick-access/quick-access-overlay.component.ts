@@ -89,14 +89,25 @@ export class QuickAccessOverlayComponent {
       }));
   });
   private readonly rows = computed(() => this.groups().flatMap(({ rows }) => rows));
-  /** Other results start at the first again; a chat that only changes leaves the highlight alone. */
-  private readonly resultsKey = computed(() => [this.term(), ...this.rows().map(({ link }) => link)].join());
-  private readonly position = linkedSignal({ source: this.resultsKey, computation: () => 0 });
+  private readonly results = computed(() => ({
+    term: this.term(),
+    links: this.rows().map(({ link }) => link.join('/')),
+  }));
+  /** Other results start at the first again. A row that the user has moved to keeps the highlight while more are found. */
+  private readonly position = linkedSignal<ReturnType<typeof this.results>, number>({
+    source: this.results,
+    computation: ({ term, links }, before) =>
+      before?.value && before.source.term === term
+        ? Math.max(0, links.indexOf(before.source.links[before.value]))
+        : 0,
+  });
   /** Enter would open what only has the letters. */
   protected readonly isSearching = computed(
     () => this.finder.isAsking() && !this.finder.hasName(this.term()),
   );
   protected readonly highlighted = computed(() => this.rows().at(this.position()));
+  /** Until the page is there, what is typed would go to the chat behind. */
+  private readonly isLeaving = signal(false);
 
   constructor() {
     const userSyncDone = toSignal(inject(CacheService).userSyncDone);
@@ -109,6 +120,14 @@ export class QuickAccessOverlayComponent {
       const [companyId, term] = [this.finder.companyId(), this.term()];
       if (companyId) untracked(() => void this.finder.askForUsers(companyId, term));
     });
+    effect(() => {
+      if (this.isLeaving() && !this.router.currentNavigation()) untracked(() => this.leave());
+    });
+  }
+
+  /** Somebody who pressed Enter before anything was found means who is called so, and not who only has the letters. */
+  protected selectUnseen(): void {
+    if (this.finder.hasName(this.term())) void this.select();
   }
 
   protected toggleFilter(filter: Filter): void {
@@ -137,7 +156,13 @@ export class QuickAccessOverlayComponent {
     event.preventDefault();
   }
 
-  protected leave(): void {
+  /** Call it once the way to the row's page has begun. */
+  protected leaveFor({ chat }: Row): void {
+    if (chat) this.leave();
+    else this.isLeaving.set(true);
+  }
+
+  private leave(): void {
     leaveBars();
     this.closed.emit();
   }
@@ -180,7 +205,7 @@ export class QuickAccessOverlayComponent {
       this.earlyTyping.assign(chat);
     }
     const navigation = this.router.navigate(link);
-    this.leave();
+    this.leaveFor(row);
     await navigation;
     // Unsaved changes may keep the user where they are.
     const hasStayed = this.router.url !== link.join('/');

@@ -8,10 +8,9 @@ import {
   inputBinding,
   viewChild,
 } from '@angular/core';
-import { tellMissingCode } from '@core/dialogs/missing-code';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { selectPermissions } from '@core/store/permissions';
-import { awaitField } from '@kit/directives/typed-ahead';
+import { awaitDialog } from '@kit/modal/dialogs';
 import { ChatDialogsService } from '@messaging/chats/chat-dialogs.service';
 import { Store } from '@ngrx/store';
 import { loadFindDialogs } from '../../chat-screen';
@@ -82,7 +81,7 @@ export class ChatDialogsComponent {
     const isLoading = !!this.awaited;
     this.awaited = show;
     if (isLoading) return;
-    const component = await awaitField(loadFindDialogs()).catch(tellMissingCode);
+    const component = await awaitDialog(loadFindDialogs());
     const wanted = this.awaited;
     this.awaited = undefined;
     if (this.isGone || !component) return;
