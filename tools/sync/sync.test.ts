@@ -1260,13 +1260,47 @@ describe('registrations', () => {
     assert.deepEqual(device.list(), { file: 'one' });
   });
 
-  it('leave no file names behind when the logout comes before the session', async (test) => {
-    const { device, registrations } = await synced(test, { 'secret name': 'one' });
+  it('leave no file names behind when the logout comes before the session, and the user is told', async (test) => {
+    const told: string[] = [];
+    const tell: SyncOptions['tell'] = (news, path) => told.push(news, path);
+    const { device, registrations } = await synced(test, { 'secret name': 'one' }, { tell });
     await device.stop();
+    device.launch();
     device.engine.onLogout();
     assert.doesNotMatch(readFileSync(device.databaseFile, 'utf8'), /secret name/);
     await device.start();
     assert.deepEqual([device.engine.activeSyncs.length, registrations().length], [0, 0]);
+    assert.deepEqual(told, ['loggedOut', device.root]);
+  });
+
+  it('go on when a user who does not stay signed in is back as a new device', async (test) => {
+    const files = { edited: 'one', deleted: 'one' };
+    const { device, registrations, assertBoth } = await synced(test, files);
+    await device.stop();
+    device.write({ edited: 'two' });
+    device.remove('deleted');
+    device.client = await Client.signIn(server, 'ada');
+    await device.start();
+    await device.settle();
+    assertBoth({ edited: 'two' });
+    assert.deepEqual(
+      registrations().map(({ device_id }) => device_id),
+      [device.client.deviceId],
+    );
+  });
+
+  it('end when somebody else logs in, and their user is told once back', async (test) => {
+    const told: string[] = [];
+    const tell: SyncOptions['tell'] = (news, path) => told.push(news, path);
+    const { device, registrations } = await synced(test, { file: 'one' }, { tell });
+    const { client } = device;
+    for (const next of [await Client.signIn(server, 'ben'), client]) {
+      assert.deepEqual(told, []);
+      await device.stop();
+      device.client = next;
+      await device.start();
+    }
+    assert.deepEqual([told, registrations()], [['loggedOut', device.root], []]);
   });
 
   it('end when their chat becomes encrypted, before anything more is sent', async (test) => {
