@@ -46,9 +46,7 @@ export interface SyncSetup {
   owner?: Owner;
   /** Whether the folder lay in the storage of an encrypted chat when the sync began. */
   isEncrypted?: boolean;
-  /** The user knows that entries with some names are not synced. */
-  hasToldOfNames?: true;
-  /** The paths of those that were synced under other names before. */
+  /** The paths of entries that only their names keep from being synced, as the user knows. */
   badNames?: string[];
   /** The sync has ended for good, and may have left something in the folder. */
   isOver?: boolean;

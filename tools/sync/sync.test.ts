@@ -784,16 +784,30 @@ it('loses nothing that is saved into a folder while it goes to a trash on anothe
   assert.equal(readdirSync(join(elsewhere, 'Trash/files')).length, 2);
 });
 
-it('tells once that a name keeps a file from being synced, and what was synced before a logout', async (test) => {
+it('tells once of each name that keeps a file from being synced, and what was synced before a logout', async (test) => {
   const told: string[][] = [];
   const tell: SyncOptions['tell'] = (...news) => told.push(news as string[]);
   const { device } = await synced(test, { 'in/one': 'one' }, { tell, platform: 'linux' });
-  device.write({ 'in/Was nun?.txt': 'two', '.hidden': 'three' });
-  await device.settle();
-  await device.stop();
-  await device.start();
-  await device.settle();
-  assert.deepEqual(told.splice(0), [['badName', device.root, 'in/Was nun?.txt']]);
+  const additions: Listing[] = [
+    { 'in/Was nun?.txt': 'two', '.hidden': 'three' },
+    { '12:30': '' },
+    { 'A?': '', 'B?': '' },
+  ];
+  for (const files of additions) {
+    device.write(files);
+    await device.settle();
+    await device.stop();
+    await device.start();
+    await device.settle();
+  }
+  assert.deepEqual(told.splice(0, 2), [
+    ['badName', device.root, 'in/Was nun?.txt'],
+    ['badName', device.root, '12:30'],
+  ]);
+  assert.deepEqual(
+    told.splice(0).map(([news]) => news),
+    ['badNames'],
+  );
 
   assert.deepEqual(device.engine.getSyncedFolders(), [device.root]);
   device.engine.onLogout();
