@@ -48,6 +48,8 @@ export interface SyncSetup {
   isEncrypted?: boolean;
   /** The paths of entries that only their names keep from being synced, as the user knows. */
   badNames?: string[];
+  /** The user knows that the server did not list it any more. */
+  isUnlisted?: boolean;
   /** The sync has ended for good, and may have left something in the folder. */
   isOver?: boolean;
 }

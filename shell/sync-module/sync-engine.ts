@@ -67,11 +67,9 @@ export class SyncEngine {
   /** Ends every sync for good. The local files stay. */
   onLogout(): void {
     const service = this.syncService;
-    const hasEnded = ({ isStopped, syncPath }: SyncRoot) => isStopped && syncPath.pathExists;
-    const known = this.activeSyncs.filter(hasEnded).map(({ syncPath }) => syncPath.id);
     void this.stop();
     // The page may learn at its start that its session has ended, before it has named it here.
-    this.endSyncs(service?.session ?? this.account, known);
+    this.endSyncs(service?.session ?? this.account);
     if (!service) return;
     void this.deleteEndedSyncs(service);
     SyncLogger.out(this, 'Goodbye');
@@ -188,6 +186,7 @@ export class SyncEngine {
           former.map((path) => [path, null]),
         );
         const ended = new Set(this.syncDB.table(endedTable(service.session)).keys());
+        this.noteUnlisted(registrations);
         for (const syncPath of registrations)
           if (ended.has(String(syncPath.id))) continue;
           else if (syncPath.deviceId === service.session.deviceId) await this.resume(service, syncPath);
@@ -208,6 +207,16 @@ export class SyncEngine {
     const { account } = this;
     if (account && (account.userId !== userId || account.baseUrl !== baseUrl)) this.endSyncs(account);
     this.syncDB.write(ACCOUNT_TABLE, [['', { userId, baseUrl }]]);
+  }
+
+  /** A cloud folder may have gone, or the user have lost it, while the program was closed. Both may come back. */
+  private noteUnlisted(listed: SyncPath[]): void {
+    for (const { id, ...setup } of this.syncDB.registrations()) {
+      const isUnlisted = !listed.some((one) => one.id === id);
+      if (setup.isOver || isUnlisted === !!setup.isUnlisted) continue;
+      if (isUnlisted) this.environment.tell('unregistered', setup.path);
+      new SyncBase(this.syncDB, id).setup = { ...setup, isUnlisted };
+    }
   }
 
   /** Whoever does not stay signed in comes back as a new device, for which the sync is registered anew. */
@@ -322,11 +331,11 @@ export class SyncEngine {
     await Promise.all(roots.map((root) => root.stopSync()));
   }
 
-  /** While none runs. At their next login the user is told of each, but for those of whose end they know. */
-  private endSyncs(account: Account | undefined, known: number[] = []): void {
-    for (const { id, folderId, path, isOver } of account ? this.syncDB.registrations() : []) {
+  /** While none runs. The user is told at their next login. */
+  private endSyncs(account?: Account): void {
+    for (const { id, folderId, path, isOver, isUnlisted } of account ? this.syncDB.registrations() : []) {
       this.syncDB.write(endedTable(account!), [[String(id), folderId]]);
-      if (!isOver && !known.includes(id)) this.syncDB.write(formerTable(account!), [[path, true]]);
+      if (!isOver && !isUnlisted) this.syncDB.write(formerTable(account!), [[path, true]]);
     }
     this.endUnused();
     void this.inTurn(() => this.settleFolders());

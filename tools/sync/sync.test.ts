@@ -1274,6 +1274,19 @@ describe('registrations', () => {
     assert.deepEqual(device.list(), { file: 'one' });
   });
 
+  it('tell once that their folder has gone while the program was closed', async (test) => {
+    const told: string[] = [];
+    const tell: SyncOptions['tell'] = (news, path) => told.push(news, path);
+    const { stage, device } = await synced(test, { file: 'one' }, { tell });
+    await device.stop();
+    await stage.call('/folder/delete', { folder_id: stage.folderId });
+    for (let start = 0; start < 2; start++) {
+      await device.start();
+      await device.stop();
+    }
+    assert.deepEqual(told, ['unregistered', device.root]);
+  });
+
   it('leave no file names behind when the logout comes before the session, and the user is told', async (test) => {
     const told: string[] = [];
     const tell: SyncOptions['tell'] = (news, path) => told.push(news, path);
