@@ -44,6 +44,8 @@ export interface SyncSetup {
   /** Names the marker that tells the root folder from another one at the same path. */
   marker?: string;
   owner?: Owner;
+  /** Whether the local folder was the top of a mounted disk. */
+  isDisk?: boolean;
   /** Whether the folder lay in the storage of an encrypted chat when the sync began. */
   isEncrypted?: boolean;
   /** The paths of entries that only their names keep from being synced, as the user knows. */

@@ -286,9 +286,10 @@ export class SyncEngine {
 
   /** A folder that appears later may be the empty place of a disk, which would be filled before that is mounted. */
   private async mayResumeIn(service: SyncService, { id, path }: SyncPath): Promise<boolean> {
-    if (service !== this.resumedSession) return true;
-    const folder = new LocalFolder(path, new SyncBase(this.syncDB, id), this.environment);
-    return folder.isMarked().catch(() => false);
+    const base = new SyncBase(this.syncDB, id);
+    const folder = new LocalFolder(path, base, this.environment);
+    const isLate = service === this.resumedSession;
+    return isLate ? folder.isMarked().catch(() => false) : !base.setup?.isDisk || folder.isDisk();
   }
 
   private async register(service: SyncService, folderId: number, chosen: string, owner: Owner) {

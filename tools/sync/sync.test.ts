@@ -926,6 +926,31 @@ describe('a root that vanishes', () => {
       assertBoth({ 'in/': '', 'in/1': 'one' });
     });
 
+  it('is not filled anew when it is the place of a disk that is not mounted yet', async (test) => {
+    let isMounted = true;
+    const lstat = async (path: string) => {
+      const status = await fs.lstat(path, { bigint: true });
+      return isMounted && /synced$/.test(path) ? Object.assign(status, { dev: status.dev + 1n }) : status;
+    };
+    const options = { fs: { ...fs, lstat } as unknown as typeof fs, times: { access: 20 } };
+    const { device, assertBoth } = await synced(test, files, options);
+    await device.stop();
+    device.move('', '../disk');
+    mkdirSync(device.root);
+    isMounted = false;
+    await device.start();
+    await device.settle();
+    assert.deepEqual(device.list(), {});
+
+    rmSync(device.root, { recursive: true });
+    device.move('../disk', '');
+    isMounted = true;
+    device.remove('2');
+    await until(() => device.engine.getSyncedFolders().length > 0);
+    await device.settle();
+    assertBoth({ 'in/': '', 'in/1': 'one' });
+  });
+
   it('is noticed between a comparison and the deletions that follow from it', async (test) => {
     const { stage, device } = await synced(
       test,
