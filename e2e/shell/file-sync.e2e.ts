@@ -125,6 +125,28 @@ test('changes travel between two computers, and edits of one file on both leave 
   }).toPass({ timeout: 120_000 });
 });
 
+test('the sync goes on after a restart, also for a user who has to log in again', async ({
+  desktop,
+  server,
+}) => {
+  const root = join(desktop.home, 'Site');
+  mkdirSync(root);
+  desktop.pickFolder(root);
+  const { page, quit } = await desktop.startShell();
+  await signInWithForm(page);
+  await page.getByRole('button', { name: 'Close dialog' }).click();
+  await page.locator('app-navigation a[href$="/cloud"]').click();
+  await createSyncFolder(page);
+  await quit();
+  writeFileSync(join(root, 'new.txt'), 'new');
+
+  const restarted = await desktop.startShell();
+  await signInWithForm(restarted.page);
+  await expect.poll(() => stored(server, 'new.txt')).toBeDefined();
+  await restarted.page.locator('app-navigation a[href$="/cloud"]').click();
+  await expect(row(restarted.page, 'Site')).toContainText('Sync folder');
+});
+
 test('an upload shows its progress, is paused, resumed and cancelled, and the logout ends the sync', async ({
   desktop,
   server,

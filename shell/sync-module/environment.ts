@@ -29,7 +29,7 @@ const DEFAULT_TIMES = {
 /** What ends the sync of a folder, or holds it up, without anything that the user has done in the client. */
 export type SyncNews =
   | ('encrypted' | 'missing' | 'unknown' | 'unregistered' | 'switchedOff' | 'loggedOut')
-  | ('unanswered' | 'unreadable' | 'noAccess' | 'diskFull' | 'storageFull' | 'badName');
+  | ('unanswered' | 'unreadable' | 'noAccess' | 'diskFull' | 'storageFull' | 'badName' | 'badNames');
 
 /** All that the engine needs of the world around it. */
 export interface SyncEnvironment {

@@ -44,12 +44,14 @@ export interface SyncSetup {
   /** Names the marker that tells the root folder from another one at the same path. */
   marker?: string;
   owner?: Owner;
+  /** Whether the local folder was the top of a mounted disk. */
+  isDisk?: boolean;
   /** Whether the folder lay in the storage of an encrypted chat when the sync began. */
   isEncrypted?: boolean;
-  /** The user knows that entries with some names are not synced. */
-  hasToldOfNames?: true;
-  /** The paths of those that were synced under other names before. */
+  /** The paths of entries that only their names keep from being synced, as the user knows. */
   badNames?: string[];
+  /** The user knows that the server did not list it any more. */
+  isUnlisted?: boolean;
   /** The sync has ended for good, and may have left something in the folder. */
   isOver?: boolean;
 }

@@ -1,4 +1,4 @@
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
 import { IPCCalls } from '@base/ipc-calls';
 import { count, either, flag, optional, record, text, webAddress } from '../bridge/checks';
 import type { Host } from '../host';
@@ -42,6 +42,7 @@ export function serveSync(
         unreadable: [texts.syncHeldUp, texts.syncListingUnreadable],
         noAccess: [texts.syncHeldUp, texts.syncNoAccess],
         badName: [texts.syncBadName, texts.syncBadNameStays],
+        badNames: [texts.syncBadName, texts.syncBadNamesStay],
         storageFull: [texts.syncStorageFull, texts.syncWaitsForStorage],
       }[news];
       // One that is looked for needs its place. A drive of Windows has no name but its path.
@@ -51,7 +52,7 @@ export function serveSync(
         configuration.pushIconPath,
         title,
         body,
-        `sync ${news} ${path}`,
+        `sync ${news} ${join(path, file ?? '')}`,
         false,
       );
     },

@@ -64,6 +64,16 @@ export class SyncDatabase {
     this.clear((name) => name.startsWith(`sync/${syncId}/`) && !name.endsWith('/setup'));
   }
 
+  /** For a sync to which the server has given another id. */
+  moveSync(from: number, to: number): void {
+    for (const [name, rows] of [...this.tables]) {
+      if (!name.startsWith(`sync/${from}/`)) continue;
+      this.tables.delete(name);
+      this.tables.set(name.replace(String(from), String(to)), rows);
+    }
+    this.compact();
+  }
+
   /** Removes all records of one sync. */
   deleteSync(syncId: number): void {
     const count = this.clear((name) => name.startsWith(`sync/${syncId}/`));

@@ -7,6 +7,7 @@ import { LocalFolder } from './filetree/local-folder';
 import { getFolderSize, issetPath, isWritable, relationOf } from './folder-check';
 import type { UploadControls } from './models/file-upload';
 import { type Owner, toType } from './models/records';
+import { Refusal } from './services/api-client';
 import { type SessionValues, SyncService } from './services/sync.service';
 import { SyncBase } from './sync-base';
 import { SyncDatabase } from './sync-database';
@@ -44,6 +45,10 @@ export class SyncEngine {
     return (this.database ??= new SyncDatabase(this.environment.databaseFile));
   }
 
+  private get account(): Account | undefined {
+    return this.syncDB.table<Account>(ACCOUNT_TABLE).get('');
+  }
+
   /** The page repeats this during a session. Resolves once the registered syncs are started, or could not be. */
   onUploadReady(session: SessionValues): Promise<void> {
     if (session.clientSecret === this.syncService?.session.clientSecret) return Promise.resolve();
@@ -62,21 +67,9 @@ export class SyncEngine {
   /** Ends every sync for good. The local files stay. */
   onLogout(): void {
     const service = this.syncService;
-    // The page may learn at its start that its session has ended, before it has named it here.
-    const account = service?.session ?? this.syncDB.table<Account>(ACCOUNT_TABLE).get('');
-    const registrations = this.activeSyncs.map(({ syncPath }) => syncPath);
-    // A session may also end elsewhere, without a question that names them.
-    if (account)
-      this.syncDB.write(
-        formerTable(account),
-        this.getSyncedFolders().map((path) => [path, true]),
-      );
     void this.stop();
-    // The server's list may not have come yet, or a folder may be missing.
-    for (const { id, folderId } of account ? [...registrations, ...this.syncDB.registrations()] : [])
-      this.syncDB.write(endedTable(account!), [[String(id), folderId]]);
-    this.endUnused();
-    void this.inTurn(() => this.settleFolders());
+    // The page may learn at its start that its session has ended, before it has named it here.
+    this.endSyncs(service?.session ?? this.account);
     if (!service) return;
     void this.deleteEndedSyncs(service);
     SyncLogger.out(this, 'Goodbye');
@@ -182,10 +175,10 @@ export class SyncEngine {
     const { tick, access } = this.environment.times;
     try {
       await this.inTurn(async () => {
-        const registrations = await service.folder.listSyncs();
-        const { userId, baseUrl } = service.session;
         if (service !== this.syncService) return;
-        this.syncDB.write(ACCOUNT_TABLE, [['', { userId, baseUrl }]]);
+        this.noteAccount(service.session);
+        const registrations = await service.folder.listSyncs();
+        if (service !== this.syncService) return;
         const former = [...this.syncDB.table(formerTable(service.session)).keys()];
         for (const path of former) this.environment.tell('loggedOut', path);
         this.syncDB.write(
@@ -193,11 +186,13 @@ export class SyncEngine {
           former.map((path) => [path, null]),
         );
         const ended = new Set(this.syncDB.table(endedTable(service.session)).keys());
-        // The ended ones are listed under a former id of this device: a logout gives it a new one.
-        if (service === this.syncService) await this.deleteEndedSyncs(service, registrations);
+        this.noteUnlisted(registrations);
         for (const syncPath of registrations)
-          if (syncPath.deviceId === service.session.deviceId && !ended.has(String(syncPath.id)))
-            await this.resume(service, syncPath);
+          if (ended.has(String(syncPath.id))) continue;
+          else if (syncPath.deviceId === service.session.deviceId) await this.resume(service, syncPath);
+          else if (this.isBound(syncPath)) await this.resume(service, await this.takeOver(service, syncPath));
+        // The ended ones are listed under a former id of this device: each login gives it a new one.
+        if (service === this.syncService) await this.deleteEndedSyncs(service, registrations);
         this.resumedSession = service;
       });
       if (this.activeSyncs.some(({ isSuspended }) => isSuspended)) this.resumeLater(service, access);
@@ -205,6 +200,39 @@ export class SyncEngine {
       SyncLogger.error(this, `The syncs cannot be resumed yet: ${messageOf(error)}`);
       this.resumeLater(service, tick);
     }
+  }
+
+  /** Without a logout, the syncs of whoever was signed in before end now. */
+  private noteAccount({ userId, baseUrl }: Account): void {
+    const { account } = this;
+    if (account && (account.userId !== userId || account.baseUrl !== baseUrl)) this.endSyncs(account);
+    this.syncDB.write(ACCOUNT_TABLE, [['', { userId, baseUrl }]]);
+  }
+
+  /** A cloud folder may have gone, or the user have lost it, while the program was closed. Both may come back. */
+  private noteUnlisted(listed: SyncPath[]): void {
+    for (const { id, ...setup } of this.syncDB.registrations()) {
+      const isUnlisted = !listed.some((one) => one.id === id);
+      if (setup.isOver || isUnlisted === !!setup.isUnlisted) continue;
+      if (isUnlisted) this.environment.tell('unregistered', setup.path);
+      new SyncBase(this.syncDB, id).setup = { ...setup, isUnlisted };
+    }
+  }
+
+  /** Whoever does not stay signed in comes back as a new device, for which the sync is registered anew. */
+  private async takeOver(service: SyncService, former: SyncPath): Promise<SyncPath> {
+    const { id, folderId, path } = former;
+    const { syncPaths } = await service.folder.setSyncStatus(folderId, path).catch((error: unknown) => {
+      // The sync itself finds out whether it may go on.
+      if (error instanceof Refusal) return { syncPaths: [] };
+      throw error;
+    });
+    const entry = ownEntry(syncPaths, service, path);
+    if (!entry || service !== this.syncService) return former;
+    await this.dropSyncs(folderId);
+    this.syncDB.moveSync(id, entry.id);
+    this.syncDB.write(endedTable(service.session), [[String(id), folderId]]);
+    return { ...entry, path };
   }
 
   private tellOfSilence(): void {
@@ -222,14 +250,7 @@ export class SyncEngine {
     const { folderId, path } = syncPath;
     const known = this.activeSyncs.find((root) => root.syncPath.folderId === folderId);
     if (service !== this.syncService || (known && !known.isSuspended)) return;
-    // Only what was bound on this device: the server must not choose local folders.
-    const isBound = this.syncDB
-      .registrations()
-      .some(
-        (one) =>
-          one.id === syncPath.id && one.folderId === folderId && one.path === resolve(path) && !one.isOver,
-      );
-    if (!isBound) {
+    if (!this.isBound(syncPath)) {
       SyncLogger.error(this, `${path} is not known as a synced folder`);
       // The page would go on showing the folder as synced.
       return service.folder.deleteSync(folderId, syncPath.id).then(
@@ -256,19 +277,26 @@ export class SyncEngine {
     );
   }
 
+  /** Whether it was bound on this device: the server must not choose local folders. */
+  private isBound({ id, folderId, path }: SyncPath): boolean {
+    return this.syncDB
+      .registrations()
+      .some((one) => one.id === id && one.folderId === folderId && one.path === resolve(path) && !one.isOver);
+  }
+
   /** A folder that appears later may be the empty place of a disk, which would be filled before that is mounted. */
   private async mayResumeIn(service: SyncService, { id, path }: SyncPath): Promise<boolean> {
-    if (service !== this.resumedSession) return true;
-    const folder = new LocalFolder(path, new SyncBase(this.syncDB, id), this.environment);
-    return folder.isMarked().catch(() => false);
+    const base = new SyncBase(this.syncDB, id);
+    const folder = new LocalFolder(path, base, this.environment);
+    const isLate = service === this.resumedSession;
+    return isLate ? folder.isMarked().catch(() => false) : !base.setup?.isDisk || folder.isDisk();
   }
 
   private async register(service: SyncService, folderId: number, chosen: string, owner: Owner) {
     this.requireFreePath(chosen, folderId);
     const path = resolve(chosen);
     const { syncPaths } = await service.folder.setSyncStatus(folderId, path);
-    const own = syncPaths.filter(({ deviceId }) => deviceId === service.session.deviceId);
-    const entry = own.find((one) => resolve(one.path) === path) ?? own[0];
+    const entry = ownEntry(syncPaths, service, path);
     if (!entry) return syncPaths;
     await this.dropSyncs(folderId);
     if (service === this.syncService)
@@ -302,6 +330,16 @@ export class SyncEngine {
     const roots = this.activeSyncs.filter(({ syncPath }) => syncPath.folderId === folderId);
     this.activeSyncs = this.activeSyncs.filter((root) => !roots.includes(root));
     await Promise.all(roots.map((root) => root.stopSync()));
+  }
+
+  /** While none runs. The user is told at their next login. */
+  private endSyncs(account?: Account): void {
+    for (const { id, folderId, path, isOver, isUnlisted } of account ? this.syncDB.registrations() : []) {
+      this.syncDB.write(endedTable(account!), [[String(id), folderId]]);
+      if (!isOver && !isUnlisted) this.syncDB.write(formerTable(account!), [[path, true]]);
+    }
+    this.endUnused();
+    void this.inTurn(() => this.settleFolders());
   }
 
   /** Ends the syncs of a cloud folder, or all, that do not run. One whose local folder is missing never does. */
@@ -360,6 +398,11 @@ const endedTable = ({ userId, baseUrl }: Account): string => `ended/${userId}/${
 
 /** The local folders whose sync a logout has ended, until the same user is back. */
 const formerTable = ({ userId, baseUrl }: Account): string => `former/${userId}/${baseUrl}`;
+
+function ownEntry(syncPaths: SyncPath[], { session }: SyncService, path: string): SyncPath | undefined {
+  const own = syncPaths.filter(({ deviceId }) => deviceId === session.deviceId);
+  return own.find((one) => resolve(one.path) === resolve(path)) ?? own[0];
+}
 
 const ownerOf = ({ type, typeId }: FolderToSync, { session }: SyncService): Owner => ({
   type: toType(type),

@@ -115,8 +115,9 @@ export class SyncRoot {
   /** The cloud folder or the registration may have been deleted elsewhere. An unclear answer ends nothing. */
   async stopIfUnregistered(): Promise<void> {
     const listed = await this.syncService.folder.listSyncs(this.stopped).catch(() => undefined);
-    if (!listed || listed.some(({ id }) => id === this.syncPath.id)) return;
+    if (this.isStopped || !listed || listed.some(({ id }) => id === this.syncPath.id)) return;
     SyncLogger.error(this, `no longer registered, stopping sync for path: ${this.syncPath.path}`);
+    this.base.setup = { ...this.base.setup!, isUnlisted: true };
     this.isSuspended = true;
     this.environment.tell('unregistered', this.syncPath.path);
     void this.stopSync();

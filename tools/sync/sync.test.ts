@@ -784,16 +784,30 @@ it('loses nothing that is saved into a folder while it goes to a trash on anothe
   assert.equal(readdirSync(join(elsewhere, 'Trash/files')).length, 2);
 });
 
-it('tells once that a name keeps a file from being synced, and what was synced before a logout', async (test) => {
+it('tells once of each name that keeps a file from being synced, and what was synced before a logout', async (test) => {
   const told: string[][] = [];
   const tell: SyncOptions['tell'] = (...news) => told.push(news as string[]);
   const { device } = await synced(test, { 'in/one': 'one' }, { tell, platform: 'linux' });
-  device.write({ 'in/Was nun?.txt': 'two', '.hidden': 'three' });
-  await device.settle();
-  await device.stop();
-  await device.start();
-  await device.settle();
-  assert.deepEqual(told.splice(0), [['badName', device.root, 'in/Was nun?.txt']]);
+  const additions: Listing[] = [
+    { 'in/Was nun?.txt': 'two', '.hidden': 'three' },
+    { '12:30': '' },
+    { 'A?': '', 'B?': '' },
+  ];
+  for (const files of additions) {
+    device.write(files);
+    await device.settle();
+    await device.stop();
+    await device.start();
+    await device.settle();
+  }
+  assert.deepEqual(told.splice(0, 2), [
+    ['badName', device.root, 'in/Was nun?.txt'],
+    ['badName', device.root, '12:30'],
+  ]);
+  assert.deepEqual(
+    told.splice(0).map(([news]) => news),
+    ['badNames'],
+  );
 
   assert.deepEqual(device.engine.getSyncedFolders(), [device.root]);
   device.engine.onLogout();
@@ -911,6 +925,31 @@ describe('a root that vanishes', () => {
       await device.settle();
       assertBoth({ 'in/': '', 'in/1': 'one' });
     });
+
+  it('is not filled anew when it is the place of a disk that is not mounted yet', async (test) => {
+    let isMounted = true;
+    const lstat = async (path: string) => {
+      const status = await fs.lstat(path, { bigint: true });
+      return isMounted && /synced$/.test(path) ? Object.assign(status, { dev: status.dev + 1n }) : status;
+    };
+    const options = { fs: { ...fs, lstat } as unknown as typeof fs, times: { access: 20 } };
+    const { device, assertBoth } = await synced(test, files, options);
+    await device.stop();
+    device.move('', '../disk');
+    mkdirSync(device.root);
+    isMounted = false;
+    await device.start();
+    await device.settle();
+    assert.deepEqual(device.list(), {});
+
+    rmSync(device.root, { recursive: true });
+    device.move('../disk', '');
+    isMounted = true;
+    device.remove('2');
+    await until(() => device.engine.getSyncedFolders().length > 0);
+    await device.settle();
+    assertBoth({ 'in/': '', 'in/1': 'one' });
+  });
 
   it('is noticed between a comparison and the deletions that follow from it', async (test) => {
     const { stage, device } = await synced(
@@ -1260,13 +1299,60 @@ describe('registrations', () => {
     assert.deepEqual(device.list(), { file: 'one' });
   });
 
-  it('leave no file names behind when the logout comes before the session', async (test) => {
-    const { device, registrations } = await synced(test, { 'secret name': 'one' });
+  it('tell once that their folder has gone while the program was closed', async (test) => {
+    const told: string[] = [];
+    const tell: SyncOptions['tell'] = (news, path) => told.push(news, path);
+    const { stage, device } = await synced(test, { file: 'one' }, { tell });
     await device.stop();
+    await stage.call('/folder/delete', { folder_id: stage.folderId });
+    for (let start = 0; start < 2; start++) {
+      await device.start();
+      await device.stop();
+    }
+    assert.deepEqual(told, ['unregistered', device.root]);
+  });
+
+  it('leave no file names behind when the logout comes before the session, and the user is told', async (test) => {
+    const told: string[] = [];
+    const tell: SyncOptions['tell'] = (news, path) => told.push(news, path);
+    const { device, registrations } = await synced(test, { 'secret name': 'one' }, { tell });
+    await device.stop();
+    device.launch();
     device.engine.onLogout();
     assert.doesNotMatch(readFileSync(device.databaseFile, 'utf8'), /secret name/);
     await device.start();
     assert.deepEqual([device.engine.activeSyncs.length, registrations().length], [0, 0]);
+    assert.deepEqual(told, ['loggedOut', device.root]);
+  });
+
+  it('go on when a user who does not stay signed in is back as a new device', async (test) => {
+    const files = { edited: 'one', deleted: 'one' };
+    const { device, registrations, assertBoth } = await synced(test, files);
+    await device.stop();
+    device.write({ edited: 'two' });
+    device.remove('deleted');
+    device.client = await Client.signIn(server, 'ada');
+    await device.start();
+    await device.settle();
+    assertBoth({ edited: 'two' });
+    assert.deepEqual(
+      registrations().map(({ device_id }) => device_id),
+      [device.client.deviceId],
+    );
+  });
+
+  it('end when somebody else logs in, and their user is told once back', async (test) => {
+    const told: string[] = [];
+    const tell: SyncOptions['tell'] = (news, path) => told.push(news, path);
+    const { device, registrations } = await synced(test, { file: 'one' }, { tell });
+    const { client } = device;
+    for (const next of [await Client.signIn(server, 'ben'), client]) {
+      assert.deepEqual(told, []);
+      await device.stop();
+      device.client = next;
+      await device.start();
+    }
+    assert.deepEqual([told, registrations()], [['loggedOut', device.root], []]);
   });
 
   it('end when their chat becomes encrypted, before anything more is sent', async (test) => {

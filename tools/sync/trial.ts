@@ -20,6 +20,7 @@ import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { Client } from '../../server/testing';
 import type { SyncOptions } from '../../shell/sync-module/environment';
 import { createCloudTree } from '../../shell/sync-module/filetree/sync-tree';
 import type { FolderTree } from '../../shell/sync-module/models/records';
@@ -279,6 +280,8 @@ class Trial {
     const left = existsSync(device.path(HIDDEN_FOLDER)) ? readdirSync(device.path(HIDDEN_FOLDER)) : [];
     assert.ok(left.length <= 1, `A start has left ${left.join()} in the hidden folder.`);
     device.options = this.optionsOfNewLife(device);
+    // Whoever does not stay signed in comes back as a new device.
+    if (this.chance(0.3)) device.client = await Client.signIn(this.stage.server, 'ada');
     await (ending ? device.bind() : device.start());
   }
 

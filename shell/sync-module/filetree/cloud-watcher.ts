@@ -215,16 +215,13 @@ export class CloudWatcher {
     queue.enqueue(plan.operations);
   }
 
-  /** Once, and again when something that was synced gets such a name. */
+  /** Of each once. */
   private tellOfNames({ badNames }: LocalTree): void {
     const { base, environment, syncPath } = this.root;
-    const { hasToldOfNames, badNames: known = [] } = base.setup!;
-    const left = new Set([...base.items.values()].flatMap(({ localId }) => badNames.get(localId!) ?? []));
-    const [any] = hasToldOfNames ? [] : badNames.values();
-    const news = [...left].find((path) => !known.includes(path)) ?? any;
-    if (news) environment.tell('badName', syncPath.path, news);
-    if (news || left.size !== known.length)
-      base.setup = { ...base.setup!, hasToldOfNames: true, badNames: [...left] };
+    const known = new Set(base.setup!.badNames);
+    const [name, ...others] = [...badNames].filter((path) => !known.has(path));
+    if (name) environment.tell(others.length ? 'badNames' : 'badName', syncPath.path, name);
+    if (name || badNames.size < known.size) base.setup = { ...base.setup!, badNames: [...badNames] };
   }
 
   private postpone(): void {

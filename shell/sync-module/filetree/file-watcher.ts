@@ -166,7 +166,7 @@ export class FileWatcher {
     await this.noteFailure(path, tree, async () => {
       const status = await fs.lstat(this.folder.absolute(path), { bigint: true });
       tree.unknownIds.add(localIdOf(status));
-      tree.badNames.set(localIdOf(status), badName);
+      tree.badNames.add(badName);
       if (!status.isDirectory()) return;
       for (const name of await fs.readdir(this.folder.absolute(path)))
         if (!IGNORE_PATH_REGEX.test(name)) await this.noteBadName(badName, `${path}/${name}`, tree);

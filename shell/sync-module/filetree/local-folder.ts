@@ -69,7 +69,7 @@ export class LocalFolder {
       .hide(this.hidden)
       .catch((error: unknown) => SyncLogger.error(this, `${this.hidden} stays visible: ${messageOf(error)}`));
     const marker = `${randomUUID()}.root`;
-    this.base.startAnew({ ...this.base.setup!, marker });
+    this.base.startAnew({ ...this.base.setup!, marker, isDisk: await this.isDisk() });
     await this.fs.writeFile(join(this.hidden, marker), '');
   }
 
@@ -77,6 +77,12 @@ export class LocalFolder {
   async isMarked(): Promise<boolean> {
     const marker = this.base.setup?.marker;
     return !!marker && !!(await this.status(`${HIDDEN_FOLDER}/${marker}`));
+  }
+
+  /** Whether a disk is mounted in the root's place. */
+  async isDisk(): Promise<boolean> {
+    const diskOf = async (path: string) => (await this.fs.lstat(path, { bigint: true })).dev;
+    return (await diskOf(this.root)) !== (await diskOf(dirname(this.root)));
   }
 
   /** None when nothing is there. Any other failure throws. */

@@ -50,8 +50,8 @@ export class LocalTree extends SyncTree<SyncFile, SyncDirectory> {
   isIncomplete = false;
   /** Something is still being written. */
   isUnsettled = false;
-  /** The paths of entries that only their names keep from being synced, by the identities of all that they hold. */
-  readonly badNames = new Map<string, string>();
+  /** The paths of entries that only their names keep from being synced. */
+  readonly badNames = new Set<string>();
   /** The identities of what is there, but cannot be judged by its path now. */
   readonly unknownIds = new Set<string>();
 
