@@ -227,6 +227,21 @@ test('a call from a profile is declined, fails with a message, and connects with
     .poll(() => server.state.calls.all().map(({ status }) => status))
     .toEqual(['declined', 'ended']);
 
+  await otherPage.evaluate(() => {
+    const { mediaDevices } = navigator;
+    const list = mediaDevices.enumerateDevices.bind(mediaDevices);
+    mediaDevices.enumerateDevices = async () => (await list()).filter(({ kind }) => kind !== 'videoinput');
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    mediaDevices.getUserMedia = async (wanted) => {
+      if (wanted?.video) throw new DOMException('Requested device not found', 'NotFoundError');
+      return open(wanted);
+    };
+  });
+  await button(page, 'Video call').click();
+  await button(otherPage, 'Answer').click();
+  await confirmError(otherPage, 'No camera detected');
+  await expectEnded(page, otherPage);
+
   // Whoever is away finds the call in the notices, and in the conversation.
   await otherPage.context().grantPermissions(['notifications']);
   const notices = await otherPage.evaluateHandle(() => {

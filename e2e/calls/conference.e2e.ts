@@ -209,6 +209,9 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
   await expect(tile(lene, 'Mara')).toContainText('Microphone off');
   await expectVoices(lene, 0);
   await leave(mara);
+  await expect(mara.getByRole('textbox', { name: 'Write to' })).toBeVisible();
+  await mara.goBack();
+  await expect(mara).toHaveURL(/\/chats$/);
   await lene.goBack();
   await expect(small).toBeVisible();
   await leave(lene);

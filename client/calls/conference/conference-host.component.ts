@@ -58,7 +58,8 @@ export class ConferenceHostComponent implements OnDestroy {
   /** From outside the page, which then shows nothing of the conference, as after its own button. */
   private hangUp(): void {
     this.end();
-    if (this.router.url.startsWith('/conference')) void this.router.navigateByUrl('/chats');
+    if (this.router.url.startsWith('/conference'))
+      void this.router.navigateByUrl('/chats', { replaceUrl: true });
   }
 
   private end(): void {

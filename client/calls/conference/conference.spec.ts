@@ -231,7 +231,7 @@ it('leaves nothing on the screen when the desktop program hangs up', () => {
   TestBed.tick();
   expect(conference.leaveRoom).toHaveBeenCalled();
   expect(windows.closeWindow).toHaveBeenCalledOnce();
-  expect(router.navigateByUrl).toHaveBeenCalledWith('/chats');
+  expect(router.navigateByUrl).toHaveBeenCalledWith('/chats', { replaceUrl: true });
 });
 
 it('receives a video until its last view has been off screen for three seconds', () => {

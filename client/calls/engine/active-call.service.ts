@@ -12,7 +12,7 @@ import type { Call } from './call';
 import { CallConnection, type RemoteMedia } from './call-connection';
 import { CallError, CallReaction, CallType, errorDialogs } from './call-enums';
 import { CallSignalsService } from './call-signals.service';
-import { findDeviceError } from './voip-support';
+import { askForDevices, findDeviceError } from './voip-support';
 
 const { Closed, Connected, Connecting, Creating, Declined, Disconnected, Idle, Initialising, Occupied } =
   InternalCallState;
@@ -294,11 +294,13 @@ export class ActiveCallService {
   }
 
   private async acceptCall(): Promise<void> {
-    const { call } = this;
+    const { call, support } = this;
     if (!call?.receiveOfferSDP || !this.isRingingHere) return;
-    const error = await this.checkVoipSupport(call.type);
+    const found = await askForDevices(support, call.type);
     if (call !== this.call || !this.isRingingHere) return;
-    if (error) return this.fail(error);
+    const error = found && findDeviceError(found, call.type, support.browser);
+    if (error) return this.fail(error, found.isRefusalExplained);
+    if (!support.isVoipAvailable) return this.fail(CallError.BrowserNotSupported);
     await this.answer(call);
   }
 
@@ -308,13 +310,6 @@ export class ActiveCallService {
     this.signals.send(call, RtcSignalType.Accept, { toUserId: call.callee.id });
     const connection = await this.connect(call, CallError.Unknown);
     await connection?.createAnswer();
-  }
-
-  private async checkVoipSupport(type: CallType): Promise<CallError | null> {
-    const { support } = this;
-    const found = await support.askForPermissionsAndReload(true, type === CallType.Video).catch(() => null);
-    const error = found && findDeviceError(found, type, support.browser);
-    return error ?? (support.isVoipAvailable ? null : CallError.BrowserNotSupported);
   }
 
   /** Null when the call has ended: meanwhile, or now with the given error. */
@@ -337,8 +332,8 @@ export class ActiveCallService {
     }
   }
 
-  private fail(error: CallError): void {
-    this.dialogs.showError(errorDialogs[error]);
+  private fail(error: CallError, isExplained = false): void {
+    if (!isExplained) this.dialogs.showError(errorDialogs[error]);
     this.setState(Quit);
   }
 

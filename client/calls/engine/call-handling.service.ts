@@ -19,8 +19,8 @@ import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom, pairwise } from 'rxjs';
 import { ActiveCallService } from './active-call.service';
 import { Call, TurnServer } from './call';
-import { CallStatus, CallType, errorDialogs } from './call-enums';
-import { findCallerError } from './voip-support';
+import { CallStatus, type CallType, errorDialogs } from './call-enums';
+import { askForDevices, findCallerError } from './voip-support';
 
 const CALLS_SUPPRESSED = 'callee does not want voip calls';
 
@@ -80,13 +80,13 @@ export class CallHandlingService {
       return this.dialogs.showError(GlobalErrorKey.CallErrorBrowserNotSupported);
     if (this.isProbing || this.reportCallInProgress(callee)) return;
     this.isProbing = true;
-    const isVideo = type === CallType.Video;
-    const found = await this.support.askForPermissionsAndReload(true, isVideo).catch(() => null);
+    const found = await askForDevices(this.support, type);
     this.isProbing = false;
     const caller = this.session.userInfo;
     if (!found || !caller) return;
     const error = findCallerError(found, type, this.support);
-    if (error) return this.dialogs.showError(errorDialogs[error]);
+    if (error && !found.isRefusalExplained) this.dialogs.showError(errorDialogs[error]);
+    if (error) return;
     await this.requestCallCreation(
       new Call().initOutgoing(conversationId, ChatTypeEnum.Conversation, type, caller, callee),
     );

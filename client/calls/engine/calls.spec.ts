@@ -64,6 +64,7 @@ function setUp() {
       hasMicrophonePermissions: true,
       hasWebcam: true,
       hasWebcamPermissions: true,
+      isRefusalExplained: false,
     },
     isPhone: false,
     chat: new Chat(),
@@ -117,6 +118,7 @@ function setUp() {
           return world.isPhone;
         },
         onDeviceChange$: deviceChanges,
+        getWebRTCSupport: async () => world.found,
         askForPermissionsAndReload: () => after(world.delays.probe).then(() => world.found),
         getDevices: async () => ({
           audioInputId: 'a',
@@ -415,6 +417,15 @@ describe('an incoming call', () => {
     expect(world.reports).toEqual(['accept 7', 'ping 7', 'ping 7', 'hangup 7']);
     expect(world.errors).toEqual(['CallErrorUnknown']);
   });
+});
+
+it.each<[string, () => unknown]>([
+  ['placed', () => world.place(CallType.Video)],
+  ['answered', () => world.ring().then(() => world.react(CallReaction.Accept))],
+])('a refusal that the user has read about is not told again when a call is %s', async (_, begin) => {
+  Object.assign(world.found, { hasWebcamPermissions: false, isRefusalExplained: true });
+  await begin();
+  expect([world.errors, world.engine.callState]).toEqual([[], 'idle']);
 });
 
 describe('two people who call each other', () => {

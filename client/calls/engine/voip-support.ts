@@ -5,6 +5,22 @@ import {
 } from '@core/services/browser-support.service';
 import { CallError, CallType } from './call-enums';
 
+/**
+ * Asks for what a call needs and this machine has: without a camera, a browser asked for both gives no microphone either.
+ * Null when the devices can't be listed.
+ */
+export async function askForDevices(
+  support: BrowserSupportService,
+  type: CallType,
+): Promise<WebRTCSupport | null> {
+  try {
+    const { hasMicrophone, hasWebcam } = await support.getWebRTCSupport();
+    return await support.askForPermissionsAndReload(hasMicrophone, hasWebcam && type === CallType.Video);
+  } catch {
+    return null;
+  }
+}
+
 /** What keeps this machine from taking part in a call, if anything. */
 export function findDeviceError(found: WebRTCSupport, type: CallType, browser: Browser): CallError | null {
   const isShell = browser === Browser.ShellApp;

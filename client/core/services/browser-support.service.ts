@@ -23,6 +23,8 @@ export interface WebRTCSupport {
   isSetSinkIdSupported: boolean;
   isVideoSupportsStreamCapturing: boolean;
   isAudioLevelAvailable: boolean;
+  /** Whether the user has just been told why they were refused a device. */
+  isRefusalExplained?: boolean;
 }
 
 export interface MediaDeviceLists {
@@ -117,26 +119,31 @@ export class BrowserSupportService {
     const mic = askMic && !support.hasMicrophonePermissions;
     const cam = askCam && !support.hasWebcamPermissions;
     if (!mic && !cam) return support;
-    await this.triggerAskingForInputPermissions(mic, cam);
-    return this.getWebRTCSupport();
+    const isRefusalExplained = await this.triggerAskingForInputPermissions(mic, cam);
+    return { ...(await this.getWebRTCSupport()), isRefusalExplained };
   }
 
-  /** In a browser the flags mean audio and video, in the desktop shell camera and microphone. */
-  async triggerAskingForInputPermissions(first: boolean, second: boolean): Promise<void> {
+  /**
+   * In a browser the flags mean audio and video, in the desktop shell camera and microphone. Answers whether it explains
+   * a refusal.
+   */
+  async triggerAskingForInputPermissions(first: boolean, second: boolean): Promise<boolean> {
     if (this.shell.isShellApp) {
       this.offerShellPermission(first, second);
-      return;
+      return false;
     }
     try {
       const stream = await navigator.mediaDevices.getUserMedia({ audio: first, video: second });
       // The stream only served to raise the browser's own question.
       for (const track of stream.getTracks()) track.stop();
+      return false;
     } catch (error) {
       console.error(
         '[Error]BrowserSupportService.triggerAskingForInputPermissions() got an error trying to get user media.',
         error,
       );
       void this.handlePermissionErr(first, second);
+      return true;
     }
   }
 

@@ -141,6 +141,7 @@ export class ConferenceRoomComponent implements OnDestroy {
   protected async leaveConference(): Promise<void> {
     if (this.conference.isHeld() && !(await this.dialogs.confirm(leaveQuestion))) return;
     this.conference.leaveRoom();
-    await this.router.navigateByUrl('/chats');
+    // A step back would else open the dialog before the conference.
+    await this.router.navigateByUrl('/chats', { replaceUrl: true });
   }
 }
