@@ -1,4 +1,5 @@
 import type { Injector } from '@angular/core';
+import { AccountService } from '@api/account/account.service';
 import { startAnew } from '@base/leave-page';
 import { IndexedDBService } from '@core/databases/indexed-db.service';
 import { OfflineService } from '@core/services/offline.service';
@@ -41,5 +42,7 @@ function followOtherWindows(injector: Injector): void {
   // A login page starts anew as well: the session that begins in it could not be stored.
   injector.get(IndexedDBService).deletedElsewhere$.subscribe(() => {
     if (session.stayLoggedIn || !session.clientSecret) startAnew();
+    // A duplicated tab has the same session. If that is over, the server's answer ends what this one shows.
+    else injector.get(AccountService).status().subscribe();
   });
 }

@@ -131,6 +131,19 @@ test('the question before a logout tells of the staying session that ends with i
     await expect(each.getByRole('heading', { name: 'Welcome' })).toBeVisible();
 });
 
+test('a logout also ends what a duplicated tab shows', async ({ page, server }) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  const [copy] = await Promise.all([
+    page.waitForEvent('popup'),
+    page.evaluate((url) => void open(url), server.url),
+  ]);
+  await copy.locator('app-navigation').waitFor();
+  await logOut(copy);
+  await expect(page.locator('input[name=email]')).toBeVisible();
+  await expect(page.locator('app-chat-message')).toHaveCount(0);
+});
+
 test('whoever has lost their last organisation still reads it on the login page', async ({
   page,
   server,

@@ -135,7 +135,7 @@ export class ConferenceRoomComponent implements OnDestroy {
   }
 
   protected minimizeScreen(): void {
-    void this.router.navigateByUrl('/chats');
+    void this.router.navigateByUrl('/chats', { replaceUrl: true });
   }
 
   protected async leaveConference(): Promise<void> {
