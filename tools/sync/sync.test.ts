@@ -375,6 +375,19 @@ describe('changes', () => {
   });
 });
 
+it('keeps the public link of a file that is edited', async (test) => {
+  const { stage, device } = await synced(test, { file: 'one' });
+  const { share } = await stage.call('/share/create', { file_id: stage.cloudId('file') });
+  for (const text of ['two', 'three']) {
+    device.write({ file: text });
+    await device.settle();
+    assert.equal(await (await fetch(share.url)).text(), text);
+  }
+  device.remove('file');
+  await device.settle();
+  assert.equal((await fetch(share.url)).status, 404);
+});
+
 describe('a server that allows no two files of one name', () => {
   for (const failing of [undefined, '/file/delete', '/file/rename'])
     it(`gives an edit its name back (failing once: ${failing ?? 'nothing'})`, async (test) => {
