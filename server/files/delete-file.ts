@@ -13,12 +13,16 @@ const GONE = 0;
 
 /**
  * Deletes a file where it lies. Another chat that it was sent to keeps it: it then lies there, and belongs to whoever
- * sent it. Its public link ends in either case.
+ * sent it. In either case its public link goes on with the version that the file sync has put in its place, or ends.
  */
 export function deleteFile(teller: Teller, file: Readonly<FileRecord>): void {
   const { state } = teller;
-  const link = state.shareLinksByItem.first(itemKey({ file_id: file.id, folder_id: null }));
-  if (link) state.shareLinks.delete(link.id);
+  const linkOf = (file_id: number) => state.shareLinksByItem.first(itemKey({ file_id, folder_id: null }));
+  const link = linkOf(file.id);
+  const isNext = ({ id, replaces }: Readonly<FileRecord>) => replaces === file.id && !linkOf(id);
+  const next = link && state.filesByFolder.get(file.folder_id).find(isNext);
+  if (next) state.shareLinks.update(link, { file_id: next.id });
+  else if (link) state.shareLinks.delete(link.id);
   const kept = state.messages.find(({ chat, file_ids }) => chat !== file.space && file_ids.includes(file.id));
   if (kept) return leaveTo(teller, file, kept.chat, kept.sender_id);
   for (const { id } of state.fileKeysByFile.get(file.id)) state.fileKeys.delete(id);

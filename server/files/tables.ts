@@ -38,6 +38,8 @@ export interface FileRecord {
   preview?: string;
   /** The address of a file whose key travels in a device-encrypted message. */
   mxc_uri?: string;
+  /** The former version, which the file sync deletes once this one has arrived. */
+  replaces?: number;
 }
 
 /** A file that is being uploaded. The chunks received so far lie in one file, named by the context's id. */

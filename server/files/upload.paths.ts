@@ -122,6 +122,9 @@ path(
       encrypted: false,
       e2e_iv: null,
     };
+    // The sync gives a new file no name that is taken.
+    const isFormer = (one: Readonly<FileRecord>) =>
+      one.space === file.space && one.owner_id === file.owner_id && one.name === name;
     // The id becomes a name on disk, and two devices may choose the same identifier.
     const id = hashOf(JSON.stringify([call.user.id, call.device.device_id, form.resumableIdentifier]));
     return inTurn(id, async () => {
@@ -129,8 +132,11 @@ path(
       if (begun && begun.file.size_byte !== size_byte)
         refuse('invalid_value', 'The size of the file has changed');
       // An empty file counts no chunks, but comes as one.
-      if (!begun && number === 1)
-        await beginUpload(call, { id, file, wrapped_key: null, total_chunks: chunks || 1 });
+      if (!begun && number === 1) {
+        const replaces = call.state.filesByFolder.get(file.folder_id).findLast(isFormer)?.id;
+        const upload = { id, file: { ...file, replaces }, wrapped_key: null, total_chunks: chunks || 1 };
+        await beginUpload(call, upload);
+      }
       return takeChunk(call, id, { number, size: form.resumableCurrentChunkSize, partName: 'file' });
     });
   },

@@ -33,13 +33,15 @@ it('serves an active link as a download, and no other', async () => {
   }
 });
 
-it('ends the link of a deleted file, though a chat that it was sent to keeps it', async () => {
+it('ends the link of a deleted file, though a chat keeps it and another of its name lies there', async () => {
   const file = own.find(({ name }) => name === 'Fault alarm.wav')!;
   const { id: channel_id } = state.channels.find(({ name }) => name === 'canteen')!;
   const message = { encrypted: false, type: 'text', files: `[${file.id}]`, url: '[]' };
   await lene.call('/message/send', { target: 'channel', channel_id, ...message });
   const { url } = await create({ file_id: file.id });
   assert.equal(await statusOf(url), 200);
+  const place = { folder_id: file.folder_id, type: 'personal', type_id: lene.user.id };
+  assert.ok((await lene.call('/file/copy', { file_id: file.id, ...place })).payload.file);
   await lene.call('/file/delete', { file_id: file.id });
   assert.ok(state.files.get(file.id));
   assert.equal(await statusOf(url), 404);

@@ -58,6 +58,8 @@ export interface SyncSetup {
 
 /** The records of one sync in "sync.db". Only a verified transfer or comparison writes them. */
 export class SyncBase {
+  /** By path, the MD5 of a version that is not to be uploaded before the next start: no list names it any more. */
+  readonly cancelled = new Map<string, string>();
   private readonly pathsByCloudId = new Map<string, string>();
   private isClosed = false;
 
@@ -74,11 +76,6 @@ export class SyncBase {
 
   get uploadNotes() {
     return this.syncDB.table<UploadNote>(this.tableName('uploads'));
-  }
-
-  /** By path, the MD5 of a version that is not to be uploaded. */
-  get cancelled() {
-    return this.syncDB.table<string>(this.tableName('cancelled'));
   }
 
   get setup(): SyncSetup | undefined {
@@ -173,10 +170,6 @@ export class SyncBase {
 
   setUploadNote(path: string, note: UploadNote | null): void {
     this.write('uploads', [[path, note]]);
-  }
-
-  setCancelled(path: string, md5: string | null): void {
-    this.write('cancelled', [[path, md5]]);
   }
 
   /** A step that outlives its sync must not write into the records of the next one. */

@@ -156,7 +156,9 @@ export class SyncEngine {
     return [...this.requireSession().currentFileUploads.values()].map((upload) => upload.getIPCFileUpload());
   }
 
+  /** Without a path it concerns the uploads that wait for their turn. */
   controlUpload(filePath: string, action: keyof UploadControls): void {
+    if (!filePath) for (const { queue } of this.activeSyncs) queue.controlWaiting(action);
     this.syncService?.currentFileUploads.get(filePath)?.controls[action]();
   }
 

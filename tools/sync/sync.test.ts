@@ -375,6 +375,19 @@ describe('changes', () => {
   });
 });
 
+it('keeps the public link of a file that is edited', async (test) => {
+  const { stage, device } = await synced(test, { file: 'one' });
+  const { share } = await stage.call('/share/create', { file_id: stage.cloudId('file') });
+  for (const text of ['two', 'three']) {
+    device.write({ file: text });
+    await device.settle();
+    assert.equal(await (await fetch(share.url)).text(), text);
+  }
+  device.remove('file');
+  await device.settle();
+  assert.equal((await fetch(share.url)).status, 404);
+});
+
 describe('a server that allows no two files of one name', () => {
   for (const failing of [undefined, '/file/delete', '/file/rename'])
     it(`gives an edit its name back (failing once: ${failing ?? 'nothing'})`, async (test) => {
@@ -1227,9 +1240,6 @@ describe('a large upload', () => {
     await device.settle();
     assert.equal(reports.at(-1)!.uploadingError, true);
     assert.deepEqual(device.engine.getCurrentSyncFiles(), []);
-    await device.stop();
-    await device.start();
-    await device.settle();
     stage.assertCloud({});
     device.write({ large: 'changed' });
     await device.settle();
@@ -1248,6 +1258,35 @@ describe('a large upload', () => {
     stage.assertCloud({ large: 'of a colleague' });
     assert.deepEqual(device.list(), { large: 'of a colleague', [`large ${CONFLICT}`]: large });
   });
+
+  for (const action of ['pause', 'cancel'] as const)
+    it(`waits with all behind it when the user chooses to ${action} all`, async (test) => {
+      const { stage, device, assertBoth } = await synced(test, {}, { notify: (channel) => hear(channel) });
+      const uploads = () => device.engine.getCurrentSyncFiles().map(({ filePath }) => filePath);
+      const controlAll = (to: 'pause' | 'cancel' | 'resume') => {
+        for (const path of ['', ...uploads()]) device.engine.controlUpload(path, to);
+      };
+      let hear = (channel: string) => {
+        if (channel !== 'sync-file-added' || uploads().length < 3) return;
+        hear = () => undefined;
+        controlAll(action);
+      };
+      const files = Object.fromEntries([...'1234567'].map((name) => [name, large.slice(CHUNK_SIZE) + name]));
+      device.write(files);
+      await device.settle();
+      stage.assertCloud({});
+      assert.equal(uploads().length, action === 'pause' ? 3 : 0);
+      await stage.upload('down', 'one');
+      device.write({ up: 'two' });
+      await device.settle();
+      stage.assertCloud(action === 'pause' ? { down: 'one' } : { down: 'one', up: 'two' });
+      assert.equal(device.list()['down'], 'one');
+
+      if (action === 'pause') controlAll('resume');
+      else await device.stop().then(() => device.start());
+      await device.settle();
+      assertBoth({ ...files, down: 'one', up: 'two' });
+    });
 
   it("replaces no colleague's file that came while it was paused", async (test) => {
     const { stage, device, control, assertBoth } = await paused(test, {}, serverThat('replaces the old one'));

@@ -24,6 +24,11 @@ export class SyncUploads {
     );
   }
 
+  /** Those that wait for their turn are not listed. */
+  controlWaiting(action: 'pause' | 'cancel'): void {
+    this.bridge?.[`${action}FileSync`]('');
+  }
+
   pause(path: string): void {
     this.bridge?.pauseFileSync(path);
   }

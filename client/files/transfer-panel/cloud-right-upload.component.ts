@@ -146,6 +146,7 @@ export class CloudRightUploadComponent {
 
   protected pauseAll(): void {
     this.queue.pauseAll();
+    this.sync.controlWaiting('pause');
     for (const { id, isSyncFile } of this.uploading()) if (isSyncFile) this.sync.pause(id);
   }
 
@@ -162,6 +163,7 @@ export class CloudRightUploadComponent {
 
   protected cancelAll(): void {
     this.queue.cancelAll();
+    this.sync.controlWaiting('cancel');
     for (const { filePath } of this.sync.list()) this.sync.cancel(filePath);
   }
 

@@ -88,6 +88,13 @@ export class CloudWatcher {
     this.sync();
   }
 
+  /** Soon, while a tick would wait for the end of the uploads that run. */
+  compareBesideUploads(): void {
+    this.demandComparison();
+    this.isTickOwed = true;
+    this.awaitQuiet();
+  }
+
   /** Compares at once, whatever the timers say, and resolves when the resulting operations have ended. */
   async syncNow(): Promise<void> {
     const { queue } = this.root;
@@ -206,7 +213,7 @@ export class CloudWatcher {
     base.change(plan.records);
     for (const [path, md5] of [...base.cancelled])
       if (!local.isIncomplete && !local.unknown.has(path) && local.files.get(path)?.md5 !== md5)
-        base.setCancelled(path, null);
+        base.cancelled.delete(path);
     this.lastChangeSyncId = lastChangeSyncId;
     this.isComparisonDue = plan.isPartial;
     this.hasFailed ||= local.isIncomplete;

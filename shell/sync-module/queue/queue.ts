@@ -2,6 +2,7 @@ import { EventEmitter, once } from 'node:events';
 import { messageOf } from '../../host';
 import type { SyncNews } from '../environment';
 import { hasCode } from '../filetree/local-folder';
+import type { UploadControls } from '../models/file-upload';
 import { untilAborted } from '../services/transport';
 import { SyncLogger } from '../sync-logger';
 import type { SyncRoot } from '../sync-root';
@@ -16,6 +17,8 @@ const MAX_LISTED = 20;
 export class Queue {
   /** Paused ones included. */
   readonly currentFileUploads = new Set<UploadFile>();
+  /** The user has paused all uploads. The next three are listed as paused, and a later comparison finds the others again. */
+  isPaused = false;
   /** The next one comes last. */
   private queueItems: QueueOperation[] = [];
   private curItem?: QueueOperation;
@@ -52,7 +55,20 @@ export class Queue {
     this.told.clear();
   }
 
+  /** Reaches the uploads that are not listed yet. */
+  controlWaiting(action: keyof UploadControls): void {
+    const { root, currentFileUploads } = this;
+    const uploads = [...this.queueItems, ...currentFileUploads].filter((one) => one instanceof UploadFile);
+    if (this.isPaused) root.cloudWatcher.compareBesideUploads();
+    this.isPaused = action === 'pause' && uploads.length > 0;
+    if (action !== 'cancel') return;
+    for (const { path, file, uploadFile } of uploads)
+      if (!uploadFile) root.base.cancelled.set(path, file.md5);
+    this.queueItems = this.queueItems.filter((one) => !(one instanceof UploadFile));
+  }
+
   enqueue(operations: QueueOperation[]): void {
+    this.isPaused &&= this.currentFileUploads.size > 0 || operations.some((one) => one instanceof UploadFile);
     if (!operations.length) return;
     if (!this.serviceStatus) return this.root.cloudWatcher.noteFailure();
     this.queueItems = [...operations.toReversed(), ...this.queueItems];
@@ -80,6 +96,10 @@ export class Queue {
     if (!this.root.syncService.internetAvailable()) this.setServiceStatus(false);
     for (let next; !this.curItem && (next = this.queueItems.at(-1));) {
       if (next instanceof UploadFile) {
+        if (this.isPaused && this.currentFileUploads.size >= MAX_CONCURRENT_UPLOADS) {
+          this.queueItems.pop();
+          continue;
+        }
         if (this.activeUploads() >= MAX_CONCURRENT_UPLOADS) break;
         this.currentFileUploads.add(next);
       } else this.curItem = next;
@@ -114,8 +134,10 @@ export class Queue {
     }
     watchdog.stop();
     this.running.delete(controller);
-    if (operation instanceof UploadFile) this.currentFileUploads.delete(operation);
-    else this.curItem = undefined;
+    if (operation instanceof UploadFile) {
+      this.currentFileUploads.delete(operation);
+      if (this.isPaused) root.cloudWatcher.demandComparison();
+    } else this.curItem = undefined;
     this.processQueue();
     if (this.isEmpty() && this.serviceStatus)
       SyncLogger.out(this, `No items in Queue for destination: ${root.syncPath.path}`);

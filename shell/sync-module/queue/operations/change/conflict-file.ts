@@ -16,7 +16,7 @@ export class ConflictFile extends QueueOperation {
     await root.folder.requireClosed(this.path);
     const cancelled = root.base.cancelled.get(this.path);
     const copy = await root.folder.moveToConflictCopy(this.path);
-    if (cancelled) root.base.setCancelled(copy, cancelled);
+    if (cancelled) root.base.cancelled.set(copy, cancelled);
     SyncLogger.out(this, `rename local file "${nameOf(this.path)}" finished`);
     await root.syncService.file
       .deleteSyncLocalinfo(root.syncPath.id, this.cloudFile, signal)

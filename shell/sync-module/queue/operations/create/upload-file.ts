@@ -79,6 +79,7 @@ export class UploadFile extends QueueOperation implements UploadControls {
   }
 
   resume(): void {
+    if (this.root.queue.isPaused) this.root.queue.controlWaiting('resume');
     if (this.isOver) return this.root.cloudWatcher.compareSoon();
     this.update({ isUploading: true });
     this.onResume?.();
@@ -86,9 +87,9 @@ export class UploadFile extends QueueOperation implements UploadControls {
     SyncLogger.out(this, `Resumed FileModel Sync for file "${this.uploadFile!.filePath}"`);
   }
 
-  /** This version stays on this device only. One that has failed only leaves the list: it is tried again. */
+  /** This version is not sent before the next start. One that has failed only leaves the list: it is tried again. */
   cancel(): void {
-    if (!this.isOver) this.root.base.setCancelled(this.path, this.file.md5);
+    if (!this.isOver) this.root.base.cancelled.set(this.path, this.file.md5);
     this.cancellation.abort(new Error('The upload was cancelled.'));
     if (this.isOver) this.fail();
     SyncLogger.out(this, `Stopped FileModel Sync for file "${this.uploadFile!.filePath}"`);
@@ -100,12 +101,18 @@ export class UploadFile extends QueueOperation implements UploadControls {
     await this.requireCloudUnchanged(folderId);
 
     const { path, md5, localId } = this.file;
+    if (root.base.cancelled.get(path) === md5) throw new Error('The upload was cancelled.');
     const record = (this.uploadFile = new FileUpload(name, root.folder.absolute(path), size, folderId, this));
     root.syncService.currentFileUploads.delete(record.filePath);
     root.syncService.currentFileUploads.set(record.filePath, record);
     root.environment.notify(IPCCalls.MRSyncFileAdded, record.getIPCFileUpload());
     SyncLogger.out(this, `the file ${name} is enqueued`);
     await this.requireSpace(size);
+    if (root.queue.isPaused) {
+      this.pause();
+      await this.waitForResume();
+      await this.requireCloudUnchanged(folderId, 'afresh');
+    }
 
     const note: UploadNote = { path, md5, localId, folderId, knownIds, replaces };
     root.base.setUploadNote(path, note);
@@ -113,7 +120,7 @@ export class UploadFile extends QueueOperation implements UploadControls {
     const uploaded = readFile(answer);
     if (uploaded.md5 !== md5) {
       // Each further attempt might add another damaged copy.
-      root.base.setCancelled(path, md5);
+      root.base.cancelled.set(path, md5);
       // Other devices would take it for the newest version.
       const isOwn = uploaded.id !== replaces?.id && !knownIds.includes(uploaded.id);
       if (isOwn) await root.syncService.file.delete(uploaded.id, signal).catch(() => undefined);
