@@ -86,13 +86,13 @@ export class RoomKeysService {
 
   /** Forwards the newest sessions that were made as shared history, oldest first. */
   async megolmShareHistoryWithUsers(chat: Chat, users: readonly MxUserRef[], count = HISTORY_SESSIONS) {
-    await this.guests.add(chat.mxRoomId, users);
     const shared = (await this.inbound.megolmGetInboundGroupSessionInfos(chat.mxRoomId))
       .filter(({ sharedHistory }) => sharedHistory)
       .sort((a, b) => a.creationDate - b.creationDate)
       .slice(-count);
     const devices = listDevices(await this.tracker.getUsersDevices(users, true));
     for (const record of shared) await this.forward(record, devices, chat);
+    await this.guests.add(chat.mxRoomId, users);
   }
 
   private async onChatKeyForwarded(event: MxEvent): Promise<void> {
