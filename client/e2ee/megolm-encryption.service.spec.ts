@@ -419,6 +419,33 @@ describe('history', () => {
     expect(server.carried.filter(({ deviceId }) => deviceId === stranger.mxDeviceId)).toEqual([]);
   });
 
+  it('reaches the next device of somebody whose only one was lost before they were invited', async () => {
+    server.properties.shareHistory = ChatHistorySharingTypes.All;
+    const [lost] = await devices.add(3);
+    lost.stop();
+    const old = await ann.write('old');
+    server.invitations.set(3, 1);
+    await ann.window.service.megolmShareHistoryWithUsers(server.chatFor(1), [userRef(3)]);
+    const late = await bob.write('late');
+    const [guest] = await devices.add(3);
+    server.setMember(3, true);
+    await expectToRead(guest, old, 'old');
+    await expectToRead(guest, late, 'late');
+
+    // The server makes up another device, with a signing key that would vouch for it.
+    devices.renewKeys(3);
+    const [planted] = await devices.add(3);
+    await planted.read(old);
+    const sentTo = ({ mxDeviceId }: TestDevice) =>
+      server.carried.filter(({ deviceId }) => deviceId === mxDeviceId).map(({ message }) => message.content);
+    await devices.until(() =>
+      sentTo(ann).some(({ requesting_device_id }) => requesting_device_id === planted.mxDeviceId),
+    );
+    await ann.window.service.retrieveD2DMessages();
+    await devices.until(async () => !(await stored(ann, IndexedDBStore.CryptoDB_D2DMsgQueue)).length);
+    expect(sentTo(planted)).toEqual([]);
+  });
+
   it('comes whole from an inviter whose new device has not shown it yet', async () => {
     server.properties.shareHistory = ChatHistorySharingTypes.All;
     server.properties.rotateAfterMessages = 1;

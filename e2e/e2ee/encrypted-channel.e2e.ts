@@ -230,10 +230,16 @@ test('two people in windows of one browser have their own keys, and a logout wip
     await expect(bubble(page, text)).toBeVisible();
 });
 
-for (const way of ['invited to', 'invited, before they have a device, to', 'let into'])
+for (const way of [
+  'invited to',
+  'invited, before they have a device, to',
+  'invited, after they have lost their only device, to',
+  'let into',
+])
   test(`somebody who is ${way} a channel that shares its history reads what was written before`, async ({
     page,
     otherPage,
+    browser,
     server,
   }) => {
     const { state } = server;
@@ -242,12 +248,14 @@ for (const way of ['invited to', 'invited, before they have a device, to', 'let 
       crypto_properties: { encryptionMethod: 'Megolm', shareHistory: 'all' },
     });
     const guestId = userOf(server, third).id;
-    const signInGuest = async () => {
-      await signIn(otherPage, third);
+    const signInGuest = async (on = otherPage) => {
+      await signIn(on, third);
       await expect.poll(() => state.mxDevicesByUser.get(guestId)[0]?.fallback_key).toBeTruthy();
     };
     const isEarly = way.includes('before');
-    await Promise.all([enter(page, server, second), isEarly || signInGuest()]);
+    const lost = way.includes('lost') && (await openPage(browser, server));
+    await Promise.all([enter(page, server, second), isEarly || signInGuest(lost || otherPage)]);
+    if (lost) await lost.context().close();
     await write(page, 'Written before they came');
 
     const guest = await Client.signIn(server, third.email, third.password);
@@ -260,7 +268,7 @@ for (const way of ['invited to', 'invited, before they have a device, to', 'let 
       const invitation = () => state.invitesByChannel.get(channel.id)[0];
       await (isEarly ? expect.poll(invitation).toBeTruthy() : shared);
       await guest.call('/channels/acceptInvite', { invite_id: invitation().id });
-      if (isEarly) await signInGuest();
+      if (isEarly || lost) await signInGuest();
     } else {
       await guest.call('/channels/join', { channel_id: channel.id, password: '' });
       await page.getByRole('button', { name: 'Notifications' }).click();

@@ -22,6 +22,7 @@ import { DeviceTrackerService } from '../devices/device-tracker.service';
 import { TrackedState } from '../devices/tracked-state';
 import { MegolmEncryptionService } from '../megolm-encryption.service';
 import { GroupDecryptionService } from '../megolm/group-decryption.service';
+import { HistoryGuestsService } from '../megolm/history-guests.service';
 import { InboundSessionsService } from '../megolm/inbound-sessions.service';
 import { MegolmKeyRequestService } from '../megolm/megolm-key-request.service';
 import { MissingKeysService } from '../megolm/missing-keys.service';
@@ -54,6 +55,7 @@ const SERVICES = [
     MegolmKeyRequestService,
     OwedKeysService,
     PromisedHistoryService,
+    HistoryGuestsService,
   ],
   ...[KeystoreService, KeyFileService],
 ];
@@ -231,10 +233,12 @@ export class TestWindow {
       on: (name: string, handler: (payload: Json) => void) =>
         this.events$.pipe(filter(([event]) => event === name)).subscribe(([, payload]) => handler(payload)),
     };
-    const getPrivateKey = async () => {
-      const [, publicSigningKey] = await keysOf(device.userId);
-      return { publicKey: JSON.stringify(await crypto.subtle.exportKey('jwk', publicSigningKey)) };
+    const signingKeyOf = async (userId: number) => {
+      const [, publicSigningKey] = await keysOf(userId);
+      return { userId, publicKey: JSON.stringify(await crypto.subtle.exportKey('jwk', publicSigningKey)) };
     };
+    const getPrivateKey = () => signingKeyOf(device.userId);
+    const getPublicKeys = (userIds: number[]) => Promise.all(userIds.map(signingKeyOf));
     const getMessages = (_: unknown, { offset }: { offset: number }) => this.readPage(offset);
     const clock = {
       after: (wait: number, work: () => void) => {
@@ -250,7 +254,7 @@ export class TestWindow {
       { provide: CryptoDatabase, useFactory: () => this.mortal(new CryptoDatabase()) },
       { provide: Clock, useValue: clock },
       { provide: SocketConnectionService, useValue: push },
-      { provide: SecurityService, useValue: this.remote({ ...security, getPrivateKey }) },
+      { provide: SecurityService, useValue: this.remote({ ...security, getPrivateKey, getPublicKeys }) },
       { provide: ChannelsService, useValue: this.remote(channels) },
       { provide: UsersService, useValue: this.remote(users) },
       { provide: MessageService, useValue: this.remote({ getMessages }) },
