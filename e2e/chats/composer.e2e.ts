@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { demoAccounts } from '../../server/demo/demo';
 import { expect, test } from '../support/fixtures';
+import { holdCode } from '../support/late-code';
 import { bubble, choose, write } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { press } from '../support/steps';
@@ -379,4 +380,23 @@ test('what is pasted keeps its meaning: indentation, addresses, rows and cells, 
   expect(await paste(`<table>\n<tbody>${cells}</tbody></table>`)).toEqual(['Part\tSize\t', 'Screw\t\t3*4*5']);
   await page.keyboard.press('Enter');
   await expect(page.locator('app-chat-message').last()).toContainText('3*4*5');
+});
+
+test('Enter right after a picture was pasted sends no text without it', async ({ page }) => {
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  await field(page).click();
+  const release = await holdCode(page);
+  await field(page).evaluate((editor) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['seats'], 'plan.png', { type: 'image/png' }));
+    editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await expect.poll(() => release.held).toBeGreaterThan(0);
+  await page.keyboard.type('Look at this');
+  await page.keyboard.press('Enter');
+  release();
+  const caption = page.getByRole('textbox', { name: 'Description for plan.png' });
+  await expect(caption).toHaveText('Look at this');
+  await expect(bubble(page, 'Look at this')).toHaveCount(0);
 });

@@ -356,7 +356,11 @@ describe('changes', () => {
   });
 
   it('runs by its own watchers and timers, also in a folder that was made anew', async (test) => {
-    const options = { usePolling: false, times: { tick: 50, quiet: 20 } };
+    const told: string[] = [];
+    const options: Partial<SyncOptions> = {
+      ...{ usePolling: false, times: { tick: 50, quiet: 20 }, platform: 'linux' },
+      tell: (...news) => told.push(news.join()),
+    };
     const { stage, device } = await synced(test, { 'a/1': 'one' }, options);
     const arrives = (path: string) => until(() => stage.cloud().files.some((file) => file.path === path));
     device.remove('a');
@@ -366,6 +370,9 @@ describe('changes', () => {
     await until(() => device.engine.isAtRest && device.calls.at(-1) === '/folder/list_sync_changes');
     device.write({ 'a/3': 'three' });
     await arrives('a/3');
+    await until(() => device.engine.isAtRest);
+    device.write({ 'a/3?': '' });
+    await until(() => told.includes(`badName,${device.root},a/3?`));
 
     const other = await stage.addDevice(options);
     await other.bind();

@@ -201,7 +201,8 @@ export class ChatInputComponent {
     const chat = this.chat();
     const content = this.editorContent;
     const text = this.getText(content);
-    if (!chat || !text) return;
+    // The dialog for files may be a moment away, and takes the text over.
+    if (!chat || !text || this.isChatUploadModalVisible()) return;
     if (text.length > MAX_LENGTH) return this.toBigError.set(true);
     this.performance.startTrackingInteraction(TrackedInteraction.SendMessage, text);
 

@@ -78,6 +78,7 @@ export class FileWatcher {
     return (
       [...now.files.values()].some(({ path, md5 }) => before.files.get(path)?.md5 !== md5) ||
       [...now.directories.keys()].some((path) => !before.directories.has(path)) ||
+      [...now.badNames].some((path) => !before.badNames.has(path)) ||
       [...before.files.keys(), ...before.directories.keys(), ...before.unknown].some(isGone)
     );
   }
@@ -225,7 +226,7 @@ export class FileWatcher {
       const options = { recursive: WATCHES_WHOLE_TREES, persistent: false };
       const watcher = this.environment.watch(this.folder.absolute(path), options, (event, name) => {
         const names = name?.split(sep) ?? [];
-        if (names.some((one) => isIgnored(one, this.environment.platform))) return;
+        if (names.some((one) => IGNORE_PATH_REGEX.test(one))) return;
         const changed = path + names.join('/');
         // A watch ends with its folder, and the next folder of that name may get the same identity.
         if (event === 'rename') this.unwatchBelow(`${changed}/`);
