@@ -400,3 +400,21 @@ test('Enter right after a picture was pasted sends no text without it', async ({
   await expect(caption).toHaveText('Look at this');
   await expect(bubble(page, 'Look at this')).toHaveCount(0);
 });
+
+for (const opener of ['Emojis (', 'Search in this chat'])
+  test(`a word typed before the search of "${opener}" is there is searched for, and not sent`, async ({
+    page,
+  }) => {
+    await signIn(page);
+    await openChat(page, 'Mara Lindqvist');
+    await field(page).pressSequentially('See you ');
+    const release = await holdCode(page);
+    await page.getByRole('button', { name: opener }).click();
+    await expect.poll(() => release.held).toBeGreaterThan(0);
+    await page.keyboard.type('heart');
+    await page.keyboard.press('Enter');
+    release();
+    await expect(page.locator('app-chat-messages .main').getByRole('searchbox')).toHaveValue('heart');
+    await page.getByRole('button', { name: opener }).click();
+    await expect(field(page)).toHaveText('See you ');
+  });

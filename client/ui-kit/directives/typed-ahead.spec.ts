@@ -14,8 +14,10 @@ it('gives a field what was typed since it was asked for, once', () => {
     for (const key of keys) press(target, { key });
   };
   // As a menu does with the keys that it answers.
-  document.body.addEventListener('keydown', (event) => event.key === 'Enter' && event.preventDefault());
+  const answer = (event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault();
+  document.body.addEventListener('keydown', answer);
   type(document.body, 'x', 'Enter', 'Shift', 'N', 'a', ' ', 'b');
+  document.body.removeEventListener('keydown', answer);
   field.focus();
   for (const target of [field, editor]) {
     typeAhead(field);
@@ -114,6 +116,8 @@ describe('with message fields', () => {
     let arrive!: () => void;
     const code = awaitField(new Promise<void>((resolve) => (arrive = resolve)));
     expect(typedFrom('call', { key: 'T' })).toBe('call');
+    const isPressedAgain = press(find('call'), { key: 'Enter' });
+    expect(isPressedAgain).toBe(false);
     arrive();
     await code;
     find('search').focus();

@@ -1,5 +1,4 @@
 import {
-  afterNextRender,
   ChangeDetectionStrategy,
   Component,
   computed,
@@ -104,7 +103,6 @@ export class EmojiPickerComponent {
 
   constructor() {
     this.emojiSearch.load();
-    afterNextRender(() => this.field?.focus());
     // Screen readers follow the focus, which stays in the search field while Tab moves the highlight.
     effect(() => {
       const id = this.grid()?.highlightedId();
