@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import { readFileSync } from 'node:fs';
 import { demoAccounts } from '../../server/demo/demo';
 import { expectAccessible } from '../support/accessibility';
@@ -13,6 +13,13 @@ async function open(page: Page) {
   await expect(dialog.getByRole('searchbox')).toBeFocused();
   return dialog;
 }
+
+/** While the server may still know somebody who is called so, Enter opens nothing that only has the letters. */
+const choose = (dialog: Locator) =>
+  expect(async () => {
+    await dialog.page().keyboard.press('Enter');
+    await expect(dialog).toBeHidden({ timeout: 1000 });
+  }).toPass();
 
 /** Everything in the web stores and databases, with bytes read as text. */
 const dumpStorage = (page: Page) =>
@@ -43,7 +50,7 @@ test('a few letters and Enter open a chat or a view, also without the cache', as
   await expect(dialog.locator('#unreadChats1')).toHaveClass(/current/);
   await page.keyboard.type('ctrlroom');
   await expect(current).toHaveText('#control-room');
-  await page.keyboard.press('Enter');
+  await choose(dialog);
   await expect(page.locator('app-chat-head')).toContainText('control-room');
   await open(page);
   await page.keyboard.type('Dijkhorster Anneke');
@@ -147,7 +154,7 @@ test('Enter that takes over a converted word chooses nothing, also in Safari', a
   await browser.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
   await browser.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
   await expect(dialog).toBeVisible();
-  await page.keyboard.press('Enter');
+  await choose(dialog);
   await expect(page.locator('app-chat-head')).toContainText('control-room');
 });
 
