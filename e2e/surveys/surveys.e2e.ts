@@ -85,6 +85,7 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   // The invited channel is kept although its step is never shown.
   await act(page, 'Summer party', 'Edit');
   await press(dialog(page), 'Confirm');
+  await expect(dialog(page).locator('app-survey-facts')).toContainText('it-help');
   await expect(dialog(page).locator('app-answer-text')).toHaveText([
     /Garden/,
     /Roof/,

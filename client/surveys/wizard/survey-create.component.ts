@@ -15,6 +15,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { SurveyInviteType, SurveyService } from '@api/surveys/survey.service';
+import { User } from '@core/models/people/user';
 import { PollPrivacyType } from '@core/models/surveys/survey';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { FeedbackService } from '@core/services/feedback.service';
@@ -40,6 +41,7 @@ import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { SurveyQuestionComponent } from '../answering/survey-question.component';
+import { injectNames } from '../people';
 import { SurveyFactComponent, SurveyFactsComponent } from '../survey-facts.component';
 import { InvitePanelComponent, injectWritableChannels } from './invite-panel.component';
 import { QuestionEditorComponent } from './question-editor.component';
@@ -52,6 +54,7 @@ const TEXTS = 'dashboard.surveys.surveyCreate';
 const STEPS = ['information', 'createQuestion', 'invite', 'verify'].map((step) => `${TEXTS}.${step}`);
 const INVITE_STEP = STEPS.indexOf(`${TEXTS}.invite`) + 1;
 const BANNER_MILLISECONDS = 3000;
+const MOST_NAMES_SHOWN = 5;
 
 /** Creates a survey, finishes a draft or changes a running survey. Nothing is sent until the user saves. */
 @Component({
@@ -92,6 +95,7 @@ export class SurveyCreateComponent implements OnInit {
   private readonly destroyRef = inject(DestroyRef);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly writableChannels = injectWritableChannels();
+  private readonly names = injectNames();
   protected readonly hasChosenAll = injectChoiceCheck();
   private readonly datePickers = viewChildren(DateTimePickerComponent);
   private readonly top = viewChild.required<ElementRef<HTMLElement>>('top');
@@ -199,6 +203,14 @@ export class SurveyCreateComponent implements OnInit {
       });
     else this.service.triggerLoadSurveysListEvent(true);
     this.close();
+  }
+
+  /** What is chosen of the other kind stays ticked, but is not invited. */
+  protected invitedNames({ invited }: SurveyForm): string[] {
+    const names = invited
+      .slice(0, MOST_NAMES_SHOWN)
+      .map((one) => (one instanceof User ? this.names.nameOf(one) : one.name));
+    return invited.length > MOST_NAMES_SHOWN ? [...names, '…'] : names;
   }
 
   protected close(): void {
