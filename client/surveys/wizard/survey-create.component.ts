@@ -52,7 +52,6 @@ import { SurveyOverlayCloseBtnComponent } from './survey-overlay-close-btn.compo
 
 const TEXTS = 'dashboard.surveys.surveyCreate';
 const STEPS = ['information', 'createQuestion', 'invite', 'verify'].map((step) => `${TEXTS}.${step}`);
-const INVITE_STEP = STEPS.indexOf(`${TEXTS}.invite`) + 1;
 const BANNER_MILLISECONDS = 3000;
 const MOST_NAMES_SHOWN = 5;
 
@@ -176,12 +175,7 @@ export class SurveyCreateComponent implements OnInit {
   }
 
   protected async saveStep(form: SurveyForm, publish: boolean): Promise<void> {
-    const { inviteChannelsToPolls, inviteContactsToPolls } = this.permissions() ?? {};
-    const canInvite = inviteChannelsToPolls || inviteContactsToPolls;
-    // Whoever may invite nobody can still keep what they have as a draft.
-    const target =
-      publish || canInvite ? this.actualStep() + 1 : Math.min(this.actualStep() + 1, INVITE_STEP);
-    if (this.isLoading() || !this.verify(form, target)) return;
+    if (this.isLoading() || !this.verify(form, this.actualStep() + 1, !publish)) return;
     this.isLoading.set(true);
     try {
       if (!(await saveSurvey(this.service, form, publish, this.edits, this.read))) return;
@@ -231,14 +225,14 @@ export class SurveyCreateComponent implements OnInit {
   }
 
   /** Shows the first broken rule over the place where it can be mended. */
-  private verify(form: SurveyForm, target: number): boolean {
+  private verify(form: SurveyForm, target: number, isDraft = false): boolean {
     // The form still holds the date before it. The question about a draft covers the field, which says what is wrong.
     if (this.datePickers().some((picker) => picker.isWrong())) {
       this.errorMessage.set('owlDateTime.wrong');
       return false;
     }
     if (!this.hasChosenAll()) return false;
-    const problem = form.verifySurveyModel(target);
+    const problem = form.verifySurveyModel(target, isDraft);
     if (!problem) return true;
     form.actualQuestion = problem.question ?? form.actualQuestion;
     this.wizard.goToIndex(problem.step - 1);
