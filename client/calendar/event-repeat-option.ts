@@ -4,6 +4,3 @@ export { EventRepeatOption } from '@base/protocol/states';
 
 export const repeatOf = ({ repeat }: CalendarEvent): EventRepeatOption =>
   (repeat as EventRepeatOption) || EventRepeatOption.None;
-
-/** Only the server knows the dates of a series. */
-export const isSeries = (event: CalendarEvent): boolean => repeatOf(event) !== EventRepeatOption.None;

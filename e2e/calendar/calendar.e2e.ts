@@ -115,6 +115,12 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await end.fill('5/12/2021, 16:00');
   await submit(page, 'Save');
   await expect(entries(otherPage, 'Retro').first()).toHaveClass(/pending/);
+  const doubt = otherPage.getByRole('dialog', { name: 'Decline the series?' });
+  await press(question('Retro'), 'Decline');
+  await press(doubt, 'Cancel');
+  await entries(otherPage, 'Retro').last().click();
+  await press(otherPage.getByRole('dialog', { name: 'Retro' }), 'Decline');
+  await press(doubt, 'Cancel');
   await press(question('Retro'), 'Accept');
   await expect(entries(otherPage, 'Retro').first()).not.toHaveClass(/pending/);
 

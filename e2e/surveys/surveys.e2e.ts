@@ -85,6 +85,7 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   // The invited channel is kept although its step is never shown.
   await act(page, 'Summer party', 'Edit');
   await press(dialog(page), 'Confirm');
+  await expect(dialog(page).locator('app-survey-facts')).toContainText('it-help');
   await expect(dialog(page).locator('app-answer-text')).toHaveText([
     /Garden/,
     /Roof/,
@@ -396,6 +397,19 @@ test('the sort menu sorts, and whoever leaves a half-written survey reads what a
   await expect(buttons).toHaveText(['Delete', 'Save as draft']);
   await buttons.last().click();
   await expect(row(page, 'Half a survey')).toContainText('Draft');
+
+  await act(page, 'Half a survey', 'Edit');
+  await forward(page, 'Add question');
+  await page.getByLabel("What's the question?").fill('Where?');
+  await addOption(page, 'Roof');
+  await page.keyboard.press('Escape');
+  await press(page, 'Save draft');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await act(page, 'Half a survey', 'Edit');
+  await forward(page, 'Add question');
+  await expect(page.getByRole('button', { name: 'Option Roof' })).toBeVisible();
+  await forward(page, 'Invite');
+  await expect(dialog(page)).toContainText('at least two options');
 });
 
 test('a bulk deletion takes only the ticked surveys, also from an invitee who is answering', async ({

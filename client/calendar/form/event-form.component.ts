@@ -14,7 +14,7 @@ import {
 import { FormsModule } from '@angular/forms';
 import { EventsService } from '@api/calendar/events.service';
 import { lastMinuteOfDay } from '@base/event-days';
-import { CalendarEvent, type CalendarEventType } from '@core/models/calendar/calendar-event';
+import { CalendarEvent, type CalendarEventType, isSeries } from '@core/models/calendar/calendar-event';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
@@ -36,7 +36,7 @@ import { Store } from '@ngrx/store';
 import { UserPickerComponent } from '@widgets/user-picker/user-picker.component';
 import dayjs, { type Dayjs } from 'dayjs';
 import { firstValueFrom } from 'rxjs';
-import { EventRepeatOption, isSeries } from '../event-repeat-option';
+import { EventRepeatOption } from '../event-repeat-option';
 import { inviteeOf } from '../invitees';
 import { injectOwnChannels } from '../page/own-channels';
 import { ChannelChooserComponent } from './channel-chooser.component';

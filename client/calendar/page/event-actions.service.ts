@@ -1,15 +1,15 @@
 import { inject, Injectable } from '@angular/core';
-import { type EventInviteStatus, EventResponseService } from '@api/calendar/event-response.service';
+import type { EventInviteStatus } from '@api/calendar/event-response.service';
 import { EventsService } from '@api/calendar/events.service';
 import { UsersService } from '@api/users/users.service';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
-import { CalendarEvent } from '@core/models/calendar/calendar-event';
+import { CalendarEvent, isSeries } from '@core/models/calendar/calendar-event';
 import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { EventAnswersService } from '@messaging/notifications/event-answers.service';
 import type { Dayjs } from 'dayjs';
 import { firstValueFrom, Subject } from 'rxjs';
-import { isSeries } from '../event-repeat-option';
 import { getMembersFromInvites } from '../invitees';
 import { LoadedEventsService } from './loaded-events.service';
 
@@ -19,7 +19,7 @@ const loadForm = () => import('../form/event-form.component').then((m) => m.Even
 @Injectable()
 export class EventActionsService {
   private readonly api = inject(EventsService);
-  private readonly responses = inject(EventResponseService);
+  private readonly answers = inject(EventAnswersService);
   private readonly users = inject(UsersService);
   private readonly loaded = inject(LoadedEventsService);
   private readonly messages = inject(GlobalDialogMessageService);
@@ -67,7 +67,7 @@ export class EventActionsService {
   }
 
   async respond(event: CalendarEvent, status: EventInviteStatus): Promise<void> {
-    const answer: unknown = await firstValueFrom(this.responses.respond(status, event));
+    const answer = await this.answers.respond(event, status);
     if (answer instanceof ApiError) this.fail(answer.textOr('dashboard.calendar.failure.respond'));
     else this.loaded.load();
   }

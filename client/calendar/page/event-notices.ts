@@ -1,7 +1,6 @@
 import { EventInviteStatus } from '@api/calendar/event-response.service';
-import type { CalendarEvent } from '@core/models/calendar/calendar-event';
+import { type CalendarEvent, isSeries } from '@core/models/calendar/calendar-event';
 import { type EventNotice, ObjectChangeEvent as Change } from '@messaging/events/object-changes';
-import { isSeries } from '../event-repeat-option';
 import { inviteeId } from '../invitees';
 
 /** The loaded events after a push notice, or nothing if only the server can tell. */

@@ -1,6 +1,5 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
-import { EventResponseService } from '@api/calendar/event-response.service';
 import type { EventInviteStatus } from '@api/calendar/event-response.service';
 import { EventsService } from '@api/calendar/events.service';
 import { ChannelsService } from '@api/channels/channels.service';
@@ -19,6 +18,7 @@ import { firstValueFrom } from 'rxjs';
 import { ChatMessagesSidebarService, ChatSidebarType } from '../chats/chat-messages-sidebar.service';
 import { ChatActionsService } from '../chats/chat-actions.service';
 import { ChatService } from '../chats/chat.service';
+import { EventAnswersService } from './event-answers.service';
 import { NotificationCenterService } from './notification-center.service';
 
 const SECONDS_OF_A_DAY = 86_400;
@@ -31,7 +31,7 @@ export class NotificationActionsService {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly channels = inject(ChannelsService);
   private readonly events = inject(EventsService);
-  private readonly eventResponses = inject(EventResponseService);
+  private readonly eventAnswers = inject(EventAnswersService);
   private readonly security = inject(SecurityService);
   private readonly encryption = inject(EncryptionService);
   private readonly keys = inject(KeyHandlerService);
@@ -52,8 +52,8 @@ export class NotificationActionsService {
 
   async respondToEvent({ id, content }: ServerNotification, status: EventInviteStatus): Promise<void> {
     if (!(content instanceof CalendarEvent)) return;
-    const answer: unknown = await firstValueFrom(this.eventResponses.respond(status, content));
-    await this.settle(id, answer instanceof ApiError ? answer : true);
+    const answer = await this.eventAnswers.respond(content, status);
+    if (answer !== false) await this.settle(id, answer);
   }
 
   /** Hands the member every chat key that they lack; the request stays until all have arrived. */

@@ -31,6 +31,8 @@ describe('the survey form', () => {
     spoil(form);
     expect(form.verifySurveyModel(step)).toBeUndefined();
     expect(form.verifySurveyModel(5)).toEqual({ step, question, message: expect.stringContaining(rule) });
+    const isIncomplete = ['noQuestion', 'noAnswer', 'noInvite'].includes(rule);
+    expect(!form.verifySurveyModel(5, true), 'as a draft').toBe(isIncomplete);
   });
 
   it('saves a copy, and a question of another kind, as new ones', () => {

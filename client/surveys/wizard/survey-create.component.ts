@@ -15,6 +15,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { SurveyInviteType, SurveyService } from '@api/surveys/survey.service';
+import { User } from '@core/models/people/user';
 import { PollPrivacyType } from '@core/models/surveys/survey';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { FeedbackService } from '@core/services/feedback.service';
@@ -40,6 +41,7 @@ import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { SurveyQuestionComponent } from '../answering/survey-question.component';
+import { injectNames } from '../people';
 import { SurveyFactComponent, SurveyFactsComponent } from '../survey-facts.component';
 import { InvitePanelComponent, injectWritableChannels } from './invite-panel.component';
 import { QuestionEditorComponent } from './question-editor.component';
@@ -50,8 +52,8 @@ import { SurveyOverlayCloseBtnComponent } from './survey-overlay-close-btn.compo
 
 const TEXTS = 'dashboard.surveys.surveyCreate';
 const STEPS = ['information', 'createQuestion', 'invite', 'verify'].map((step) => `${TEXTS}.${step}`);
-const INVITE_STEP = STEPS.indexOf(`${TEXTS}.invite`) + 1;
 const BANNER_MILLISECONDS = 3000;
+const MOST_NAMES_SHOWN = 5;
 
 /** Creates a survey, finishes a draft or changes a running survey. Nothing is sent until the user saves. */
 @Component({
@@ -92,6 +94,7 @@ export class SurveyCreateComponent implements OnInit {
   private readonly destroyRef = inject(DestroyRef);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly writableChannels = injectWritableChannels();
+  private readonly names = injectNames();
   protected readonly hasChosenAll = injectChoiceCheck();
   private readonly datePickers = viewChildren(DateTimePickerComponent);
   private readonly top = viewChild.required<ElementRef<HTMLElement>>('top');
@@ -172,12 +175,7 @@ export class SurveyCreateComponent implements OnInit {
   }
 
   protected async saveStep(form: SurveyForm, publish: boolean): Promise<void> {
-    const { inviteChannelsToPolls, inviteContactsToPolls } = this.permissions() ?? {};
-    const canInvite = inviteChannelsToPolls || inviteContactsToPolls;
-    // Whoever may invite nobody can still keep what they have as a draft.
-    const target =
-      publish || canInvite ? this.actualStep() + 1 : Math.min(this.actualStep() + 1, INVITE_STEP);
-    if (this.isLoading() || !this.verify(form, target)) return;
+    if (this.isLoading() || !this.verify(form, this.actualStep() + 1, !publish)) return;
     this.isLoading.set(true);
     try {
       if (!(await saveSurvey(this.service, form, publish, this.edits, this.read))) return;
@@ -201,6 +199,14 @@ export class SurveyCreateComponent implements OnInit {
     this.close();
   }
 
+  /** What is chosen of the other kind stays ticked, but is not invited. */
+  protected invitedNames({ invited }: SurveyForm): string[] {
+    const names = invited
+      .slice(0, MOST_NAMES_SHOWN)
+      .map((one) => (one instanceof User ? this.names.nameOf(one) : one.name));
+    return invited.length > MOST_NAMES_SHOWN ? [...names, '…'] : names;
+  }
+
   protected close(): void {
     this.service.showSurveyCreate$.next({ id: null, showCreationModel: null });
   }
@@ -219,14 +225,14 @@ export class SurveyCreateComponent implements OnInit {
   }
 
   /** Shows the first broken rule over the place where it can be mended. */
-  private verify(form: SurveyForm, target: number): boolean {
+  private verify(form: SurveyForm, target: number, isDraft = false): boolean {
     // The form still holds the date before it. The question about a draft covers the field, which says what is wrong.
     if (this.datePickers().some((picker) => picker.isWrong())) {
       this.errorMessage.set('owlDateTime.wrong');
       return false;
     }
     if (!this.hasChosenAll()) return false;
-    const problem = form.verifySurveyModel(target);
+    const problem = form.verifySurveyModel(target, isDraft);
     if (!problem) return true;
     form.actualQuestion = problem.question ?? form.actualQuestion;
     this.wizard.goToIndex(problem.step - 1);

@@ -93,8 +93,8 @@ export class SurveyForm {
     this.actualQuestion = Math.min(this.actualQuestion, this.questions.length - 1);
   }
 
-  /** The first rule that stands in the way of a step. */
-  verifySurveyModel(target: number): Problem | undefined {
+  /** The first rule that stands in the way of a step. A draft may be incomplete, but not wrong. */
+  verifySurveyModel(target: number, isDraft = false): Problem | undefined {
     const { name, startTime, endTime } = this.details;
     const rule = (step: number, key: string, fails: boolean, question?: number) =>
       fails && step < target
@@ -106,10 +106,10 @@ export class SurveyForm {
       rule(1, 'noName', !name.trim()) ??
       rule(1, 'wrongTimeRange', !!startTime && !!endTime && endTime <= startTime) ??
       rule(1, 'wrongFormat', this.schedulingToggled && !(startTime && endTime)) ??
-      questionRule('noQuestion', (question) => !question.name.trim()) ??
-      questionRule('noAnswer', ({ answers }) => answers.length < 2) ??
+      questionRule('noQuestion', (question) => !isDraft && !question.name.trim()) ??
+      questionRule('noAnswer', ({ answers }) => !isDraft && answers.length < 2) ??
       questionRule('wrongAnswerLimit', ({ answerLimit }) => answerLimit === '') ??
-      rule(3, 'noInvite', !this.invited.length)
+      rule(3, 'noInvite', !isDraft && !this.invited.length)
     );
   }
 

@@ -4,6 +4,9 @@ import { integer, integerOr, listOf, listOfValues, model, setting, text, type Js
 import { User } from '../people/user';
 export { CalendarEventType } from '@base/protocol/states';
 
+/** Only the server knows the dates of a series. */
+export const isSeries = ({ repeat }: CalendarEvent): boolean => !!repeat && repeat !== 'none';
+
 export interface CalendarEventInvite {
   id: number;
   /** unix seconds, as is `responded` */
