@@ -129,6 +129,8 @@ test('edits a user while the server is gone and back, invites them, and minds th
     await page.getByRole('menuitem', { name }).click();
   };
   await fromPanel(/^Edit/);
+  await expect(page.getByLabel('Email address')).toBeDisabled();
+  await expect(dialog(page)).toContainText('To correct the address');
   await page.getByLabel('Last name').fill('Lindqvist');
   await page.getByLabel('Extension').fill('77');
   const end = page.getByRole('combobox', { name: 'End date' });

@@ -319,6 +319,11 @@ describe('an incoming call', () => {
 
   it.each<[string, () => unknown]>([
     ['in a muted conversation', () => (world.chat.muted = new Date(Date.now() + 60_000))],
+    [
+      'while the status switches notifications off',
+      () =>
+        Object.assign(TestBed.inject(TolvarinService).userInfo!, { userStatus: { notifications: false } }),
+    ],
     ['that is over on the server', () => (world.record.status = 'canceled')],
     ['whose caller has already quit', () => world.receive('quit')],
     ['that another device has already taken', () => world.receive('accept', { fromUserId: ME })],

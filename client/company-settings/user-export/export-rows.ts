@@ -26,14 +26,13 @@ export function exportHeader(text: Translate, roleColumns: number): string[] {
 
 export function exportRow(user: User, groupNames: readonly string[], text: Translate): string[] {
   const isValid = !user.membershipExpiry || !dayjs(user.membershipExpiry).isBefore(dayjs(), 'day');
-  const status = statusOf(user, isValid);
   const nameOf = ({ editable, name }: Role) => (editable ? name : text(`role.${name}`));
   return [
     user.firstName,
     user.lastName,
     user.joined?.toLocaleString() ?? '',
     user.lastLogin?.toLocaleString() ?? '',
-    status ? text(`dashboard.companySettings.user.states.${status}`) : '',
+    text(`dashboard.companySettings.user.states.${statusOf(user, isValid)}`),
     user.membershipExpiry?.toLocaleString() ?? '',
     user.email,
     user.tag,
@@ -43,9 +42,8 @@ export function exportRow(user: User, groupNames: readonly string[], text: Trans
   ];
 }
 
-function statusOf({ active, deactivated, deleted }: User, isValid: boolean) {
+function statusOf({ active, deactivated }: User, isValid: boolean) {
   if (isValid && !active) return 'notActive';
   if (deactivated) return 'deactivated';
-  if (isValid) return 'active';
-  return deleted ? 'deleted' : undefined;
+  return isValid ? 'active' : 'deleted';
 }

@@ -15,7 +15,6 @@ import { ManageService } from '@api/manage/manage.service';
 import { CompanyFeaturesEnum } from '@base/protocol/companies';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { selectActiveCompany } from '@core/store/companies';
 import { ButtonComponent } from '@kit/button/button.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { Store } from '@ngrx/store';
@@ -89,7 +88,6 @@ export class UserTransferComponent {
 
   protected readonly company = this.settings.selectedCompany;
   private readonly companyId = this.settings.companyId();
-  private readonly activeCompany = this.store.selectSignal(selectActiveCompany);
   private readonly tokens = this.store.selectSignal(selectUserImportTokens);
   private readonly token = computed(() =>
     this.tokens().find(({ CompanyId }) => CompanyId === this.companyId),
@@ -100,7 +98,7 @@ export class UserTransferComponent {
   protected readonly offersImport = computed(() => this.company().settings.manual_account_creation);
   protected readonly offersExport = computed(
     () =>
-      this.activeCompany()?.features.includes(CompanyFeaturesEnum.ExportUsers) ||
+      this.company().hasFeature(CompanyFeaturesEnum.ExportUsers) ||
       this.session.userInfo?.roles.some(({ name }) => name === '{{serveradmins}}'),
   );
   protected readonly exportPercentage = computed(() =>

@@ -117,7 +117,7 @@ export class UserSettingsComponent {
       this.admin.selectedCompany().settings.manual_account_creation && this.admin.permissions().adminAddUsers,
   );
   protected readonly mayFilter = computed(() => {
-    const roles = this.activeCompany()?.roles ?? [];
+    const { roles } = this.admin.selectedCompany();
     return !(this.edition === Brands.Marbelon && roles.length === 1 && roles[0].name === '{{inviter}}');
   });
   protected readonly bulkActions = computed(() => {

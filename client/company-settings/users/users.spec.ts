@@ -5,6 +5,7 @@ import { Role } from '@core/models/company/role';
 import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { of } from 'rxjs';
+import { exportRow } from '../user-export/export-rows';
 import { changeAll, isGone, UserChanges, type UserDraft } from './user-changes';
 import { UserSettingsTableDataManager } from './user-settings-table-data-manager';
 import { usualRoles } from './usual-roles';
@@ -39,6 +40,18 @@ it.each([
   expect(
     statusOf(user({ active: now, membershipExpiry }), now).keys.map((each) => each.split('.').at(-1)),
   ).toEqual([status]);
+});
+
+it.each<[string, Partial<User>]>([
+  ['active', { active: new Date(0) }],
+  ['notActive', {}],
+  ['deactivated', { active: new Date(0), deactivated: new Date(0) }],
+  // Its text is "Expired".
+  ['deleted', { active: new Date(0), membershipExpiry: new Date(0) }],
+  ['deleted', { membershipExpiry: new Date(0) }],
+])('exports the status "%s" of %o', (status, fields) => {
+  const row = exportRow(user(fields), [], (key) => key.split('.').at(-1)!);
+  expect(row[4]).toBe(status);
 });
 
 it('lists everybody once although the client drops rows, even whole pages, and others remove people', () => {
