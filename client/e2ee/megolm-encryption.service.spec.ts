@@ -241,6 +241,23 @@ describe('writing', () => {
     await expectToRead(bob, message, 'early');
   });
 
+  it.each([
+    ['sends the key later to a member who had logged out', 'meanwhile'],
+    ['sends it to no device that the server makes up for them', null],
+  ])('%s', async (_, text) => {
+    bob.logOut();
+    const message = await ann.write('meanwhile');
+    ann.restart();
+    if (!text) devices.renewKeys(2);
+    const [next] = await devices.add(2);
+    await next.read(message);
+    if (text) return expectToRead(next, message, text);
+    const isOwed = ({ key }: Json) => key.startsWith('OwedKey/');
+    await devices.until(async () => !(await stored(ann, IndexedDBStore.CryptoDB_GeneralDS)).some(isOwed));
+    await expectToRead(next, await ann.write('later'), 'later');
+    expect(await next.read(message)).toBeNull();
+  });
+
   it('ignores a pushed device whose keys are not its own', async () => {
     await ann.write('1');
     const { keys } = bob.listed!;

@@ -167,6 +167,7 @@ export class MegolmEncryptionService {
     this.inbox.start();
     this.missingKeys.start();
     this.promisedHistory.start();
+    this.owedKeys.start();
     this.requests.sendQueuedRequests();
     this.ready = true;
     this.markReady();

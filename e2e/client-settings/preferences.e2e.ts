@@ -176,6 +176,8 @@ test('a removed device is signed out; a refused removal and a failed load are sh
 
   server.faults.next('/account/deactivate_device', refusal);
   await card.getByRole('button').click();
+  await expect(page.getByRole('dialog')).toContainText(`It is ${other.app_name}, last used on `);
+  await expect(page.getByRole('dialog')).toContainText(/on \d\d\.\d\d\.\d{4} /);
   await button(page, 'Delete').click();
   await expect(page.getByRole('dialog')).toContainText('The device can not be deleted.');
   await button(page, 'Delete').click();

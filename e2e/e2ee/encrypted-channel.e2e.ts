@@ -230,6 +230,25 @@ test('two people in windows of one browser have their own keys, and a logout wip
     await expect(bubble(page, text)).toBeVisible();
 });
 
+test('somebody who has logged out reads later what others wrote meanwhile', async ({
+  page,
+  otherPage,
+  server,
+}) => {
+  openEncryptedChannel(server.state);
+  const member = { ...first, stays: true };
+  await Promise.all([enter(page, server, second), enter(otherPage, server, member, signInWithForm)]);
+  await write(page, 'Written before');
+  await expect(bubble(otherPage, 'Written before')).toBeVisible();
+  await logOut(otherPage);
+  await otherPage.locator('input[name=email]').waitFor();
+  await write(page, 'Written meanwhile');
+  await page.reload();
+  await enter(otherPage, server, member, signInWithForm);
+  for (const text of ['Written before', 'Written meanwhile'])
+    await expect(bubble(otherPage, text)).toBeVisible();
+});
+
 for (const way of [
   'invited to',
   'invited, before they have a device, to',

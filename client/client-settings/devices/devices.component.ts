@@ -77,6 +77,7 @@ export class DevicesComponent {
     const isRemoved = await this.dialogs.confirm({
       title: 'dashboard.settings.devices.device.delete',
       message: 'dashboard.settings.devices.device.delete.confirmation',
+      parameters: { name: device.appName, time: timeOf(device.lastRequest || device.lastLogin) },
       confirm: 'globalError.action.Delete',
       cancel: 'globalError.action.Close',
       danger: true,

@@ -1,7 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { type Chat, ChatHistorySharingTypes, CryptoProperties } from '@core/models/chats/chat';
 import { DeviceTrackerService } from '../devices/device-tracker.service';
-import { listDevices, MxAlgorithm, type UserDevice } from '../model/devices';
+import { listDevices, MxAlgorithm, type MxUserRef, type UserDevice } from '../model/devices';
+import { canonicalJson } from '../model/json-key-map';
 import { MxEventType } from '../model/mx-event-type';
 import { SHARED_HISTORY } from '../model/room-key';
 import { OlmAccountService } from '../olm/olm-account.service';
@@ -24,6 +25,8 @@ export interface MegolmEncryptedContent {
 interface CurrentSession {
   info: MxOutboundSessionInfo;
   ratchet: OutboundSession;
+  /** The members without a device. */
+  absent: MxUserRef[];
 }
 
 /** The sessions with which this window writes. They live in memory only, so no two windows ever share one. */
@@ -47,14 +50,22 @@ export class OutboundSessionsService {
     this.rooms.set(chat.mxRoomId, room);
     return room.turns.add(async () => {
       const { identityKey, mxDeviceId, user } = this.account;
-      const devices = listDevices(await this.tracker.getDevicesInChat(chat)).filter(
+      const members = await this.tracker.getDevicesInChat(chat);
+      const devices = listDevices(members).filter(
         ({ deviceInfo }) => deviceInfo.getIdentityKey() !== identityKey,
       );
+      const absent = members
+        .entries()
+        .flatMap(([member, own]) => (own.size || member.mxId === user.mxId ? [] : member));
       const previous = room.current;
       // After a failure nobody knows who holds the key, and the next message begins a new session.
       room.current = undefined;
       const session =
-        previous && this.mayGoOn(previous.info, chat, devices) ? previous : await this.createSession(chat);
+        previous &&
+        canonicalJson(previous.absent) === canonicalJson(absent) &&
+        this.mayGoOn(previous.info, chat, devices)
+          ? previous
+          : await this.createSession(chat, absent);
       await this.megolmShareOutboundGroupSession(chat, session, devices);
       // The session signs these names, so nobody who merely holds its key can put others in their place.
       const origin = { room_id: chat.mxRoomId, sender: user.mxId, sender_key: identityKey };
@@ -82,7 +93,7 @@ export class OutboundSessionsService {
     );
   }
 
-  private async createSession(chat: Chat): Promise<CurrentSession> {
+  private async createSession(chat: Chat, absent: MxUserRef[]): Promise<CurrentSession> {
     const ratchet = new OutboundSession(this.database.passphrase);
     const info = new MxOutboundSessionInfo(ratchet.sessionId, sharesHistory(chat));
     await this.inbound.megolmAddInboundGroupSession({
@@ -96,16 +107,17 @@ export class OutboundSessionsService {
       extraSessionData: { sharedHistory: info.sharedHistory },
     });
     this.megolmOutboundSessionsInfos.set(info.sessionId, info);
-    return { info, ratchet };
+    return { info, ratchet, absent };
   }
 
   private async megolmShareOutboundGroupSession(
     chat: Chat,
-    { info, ratchet }: CurrentSession,
+    { info, ratchet, absent }: CurrentSession,
     devices: readonly UserDevice[],
   ): Promise<void> {
     const lacking = devices.filter((device) => !info.isSharedWith(device));
-    if (!lacking.length) return;
+    const awaited = info.useCount ? [] : absent;
+    if (!lacking.length && !awaited.length) return;
     const { key, chainIndex } = ratchet.currentKey();
     const payload = {
       type: MxEventType.RoomKey,
@@ -124,7 +136,7 @@ export class OutboundSessionsService {
 
     const unreached = lacking.filter((device) => !info.isSharedWith(device));
     for (const device of unreached) info.markMeantFor(device);
-    if (unreached.length) await this.owedKeys.add(chat, payload, unreached);
+    if (unreached.length || awaited.length) await this.owedKeys.add(chat, payload, unreached, awaited);
   }
 }
 

@@ -1,7 +1,13 @@
 import { inject, Injectable } from '@angular/core';
+import { RSA_SSA_PublicKeyFromJWK } from '@base/crypto/key-formats';
+import { userKeyFingerprint } from '@base/crypto/user-keys';
 import { IndexedDBStore } from '@core/databases/indexed-db-schema';
+import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
+import { SecurityService } from '@crypto/security.service';
 import { type ChatToTrack, DeviceTrackerService } from '../devices/device-tracker.service';
-import { listDevices, type UserDevice } from '../model/devices';
+import { isVouchedFor } from '../devices/genuine-device';
+import { listDevices, type MxUserRef, type UserDevice } from '../model/devices';
+import { answerOf } from '../platform/answer';
 import { CryptoDatabase, type SealedRecord } from '../platform/crypto-database';
 import { Task } from '../platform/timers';
 import { DeviceToDeviceMessageService } from '../transport/device-to-device-message.service';
@@ -18,14 +24,19 @@ interface OwedKey {
   payload: object;
   /** By `deviceIdentity`. */
   devices: string[];
+  /** Fingerprints of the signing keys of members who had no device, by Matrix id. */
+  absent?: Record<string, string>;
 }
 
 /**
  * Keys for devices that had no one-time key when a message was written, as in the moment after their first start. They
- * are sent once the device can be reached, if it is still in the chat.
+ * are sent once the device can be reached, if it is still in the chat. Members who had no device, as after a log-out, get
+ * them with their next one. It must be signed with the key of that time: the server could make up a later one.
  */
 @Injectable({ providedIn: 'root' })
 export class OwedKeysService {
+  private readonly security = inject(SecurityService);
+  private readonly push = inject(SocketConnectionService);
   private readonly database = inject(CryptoDatabase);
   private readonly tracker = inject(DeviceTrackerService);
   private readonly transport = inject(DeviceToDeviceMessageService);
@@ -36,12 +47,23 @@ export class OwedKeysService {
     LONGEST_WAIT_MS,
   );
 
+  start(): void {
+    this.push.on(SocketEvent.NewMxDevice, () => this.sendSoon());
+  }
+
   async add(
     { id, mxRoomId, cryptoProperties }: ChatToTrack,
     payload: object,
     devices: readonly UserDevice[],
+    absentees: readonly MxUserRef[] = [],
   ) {
-    const owed = { chat: { id, mxRoomId, cryptoProperties }, payload, devices: devices.map(deviceIdentity) };
+    const absent: Record<string, string> = {};
+    const signingKeys = await this.signingKeysOf(absentees).catch((error: unknown) => {
+      console.error('[ERROR] MegolmEncryptionService owes no keys to members without a device', error);
+    });
+    for (const [mxId, key] of signingKeys ?? []) absent[mxId] = await userKeyFingerprint(key);
+    const chat = { id, mxRoomId, cryptoProperties };
+    const owed = { chat, payload, devices: devices.map(deviceIdentity), absent };
     await this.store({ key: `${OWED}${crypto.randomUUID()}`, created: Date.now() }, owed);
     this.sendSoon();
   }
@@ -56,26 +78,53 @@ export class OwedKeysService {
     let left = 0;
     for (const record of await this.database.getSealedRecords(OWED)) {
       const isOver = Date.now() - record.created > GIVE_UP_AFTER_MS;
-      if (isOver || (await this.send(record, unreachable).catch(() => false)))
-        await this.database.delete(GENERAL, record.key);
-      else left++;
+      if (isOver) await this.database.delete(GENERAL, record.key);
+      else if (!(await this.send(record, unreachable).catch(() => false))) left++;
     }
     if (left) throw new Error(`${left} keys are still owed.`);
   }
 
-  /** True when nothing is owed any more. */
+  /** False when a device could not be reached. */
   private async send(record: SealedRecord, unreachable: Set<string>): Promise<boolean> {
     const owed = await this.database.unseal<OwedKey>(record.value);
-    const present = listDevices(await this.tracker.getDevicesInChat(owed.chat)).filter((device) =>
-      owed.devices.includes(deviceIdentity(device)),
-    );
+    const inChat = listDevices(await this.tracker.getDevicesInChat(owed.chat));
+    const hasChanged = await this.takeReturned(owed, inChat);
+    const present = inChat.filter((device) => owed.devices.includes(deviceIdentity(device)));
     const untried = present.filter((device) => !unreachable.has(deviceIdentity(device)));
     const { queued } = await this.transport.encryptAndSendToDevices(untried, owed.payload);
     const devices = present.filter((device) => !queued.includes(device)).map(deviceIdentity);
     for (const identity of devices) unreachable.add(identity);
-    if (devices.length && devices.length < owed.devices.length)
+    if (!devices.length && !Object.keys(owed.absent ?? {}).length)
+      await this.database.delete(GENERAL, record.key);
+    else if (hasChanged || devices.length < owed.devices.length)
       await this.store(record, { ...owed, devices });
     return !devices.length;
+  }
+
+  /** Owes the key to the devices of members who have one again. True if there are any. */
+  private async takeReturned({ absent = {}, devices }: OwedKey, inChat: readonly UserDevice[]) {
+    const returned = inChat.filter(({ userId }) => userId.mxId in absent);
+    const keys = await this.signingKeysOf(returned.map(({ userId }) => userId));
+    for (const device of returned) {
+      const key = keys.get(device.userId.mxId);
+      if (!key || (await userKeyFingerprint(key)) !== absent[device.userId.mxId]) continue;
+      if (await isVouchedFor(device.deviceInfo, device.userId, await RSA_SSA_PublicKeyFromJWK(key)))
+        devices.push(deviceIdentity(device));
+    }
+    for (const { userId } of returned) delete absent[userId.mxId];
+    return !!returned.length;
+  }
+
+  /** By Matrix id. */
+  private async signingKeysOf(users: readonly MxUserRef[]): Promise<Map<string, JsonWebKey>> {
+    const keys = new Map<string, JsonWebKey>();
+    if (!users.length) return keys;
+    const ids = users.flatMap(({ id }) => id ?? []);
+    for (const { userId, publicKey } of await answerOf(this.security.getPublicKeys(ids, 'signing'))) {
+      const user = users.find(({ id }) => id === userId);
+      if (user && publicKey) keys.set(user.mxId, JSON.parse(publicKey) as JsonWebKey);
+    }
+    return keys;
   }
 
   private async store({ key, created }: Omit<SealedRecord, 'value'>, owed: OwedKey): Promise<void> {
