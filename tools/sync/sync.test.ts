@@ -1110,9 +1110,12 @@ describe('names from the server', () => {
     await stage.call('/file/rename', { file_id: ids[0], name: 'Q1: plan.txt' });
     await stage.call('/file/rename', { file_id: ids[1], name: '.notes' });
     await stage.upload('50% <draft>?', 'three');
+    await stage.upload('???', 'four');
+    await stage.upload('?.env', 'five');
     await device.settle();
     assert.deepEqual(device.list(), {
       ...{ 'Q1 plan.txt': 'one', 'a/': '', 'a/notes': 'two', '50% draft': 'three' },
+      ...{ _: 'four', '_.env': 'five' },
     });
     assert.deepEqual([device.trash, stage.cloudId('Q1: plan.txt')], [{}, ids[0]]);
   });
