@@ -91,7 +91,7 @@ export class UploadFile extends QueueOperation implements UploadControls {
   cancel(): void {
     if (!this.isOver) this.root.base.cancelled.set(this.path, this.file.md5);
     this.cancellation.abort(new Error('The upload was cancelled.'));
-    if (this.isOver) this.fail();
+    this.root.dropUpload(this.uploadFile!.filePath);
     SyncLogger.out(this, `Stopped FileModel Sync for file "${this.uploadFile!.filePath}"`);
   }
 
@@ -251,7 +251,6 @@ export class UploadFile extends QueueOperation implements UploadControls {
     const record = this.uploadFile;
     if (!record || record.done) return;
     record.setFatalError();
-    if (this.signal.aborted) this.root.syncService.currentFileUploads.delete(record.filePath);
     this.sendSyncProgress();
   }
 
