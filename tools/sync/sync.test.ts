@@ -1315,15 +1315,14 @@ describe('a large upload', () => {
       device.write(files);
       await device.settle();
       stage.assertCloud({});
-      assert.equal(uploads().length, action === 'pause' ? 3 : 0);
+      assert.equal(uploads().length, 3);
       await stage.upload('down', 'one');
       device.write({ up: 'two' });
       await device.settle();
-      stage.assertCloud(action === 'pause' ? { down: 'one' } : { down: 'one', up: 'two' });
+      stage.assertCloud({ down: 'one' });
       assert.equal(device.list()['down'], 'one');
 
-      if (action === 'pause') controlAll('resume');
-      else await device.stop().then(() => device.start());
+      controlAll('resume');
       await device.settle();
       assertBoth({ ...files, down: 'one', up: 'two' });
     });
