@@ -180,7 +180,8 @@ export interface ShellBridge {
   resumeFileSync(filepath: string): void;
   cancelFileSync(filepath: string): void;
   onSyncFileAdded(listener: (uploadFile: IPCFileUpload) => void): Unsubscribe;
-  onUpdateSyncProgress(listener: (filepath: string, uploadFile: IPCFileUpload) => void): Unsubscribe;
+  /** Without a record, the upload is no longer listed. */
+  onUpdateSyncProgress(listener: (filepath: string, uploadFile?: IPCFileUpload) => void): Unsubscribe;
 
   /** Prefer what the registration returned: an isolated bridge gets a new stand-in for a function at each call. */
   removeListener(name: IPCCall, listener: (...args: any[]) => void): void;

@@ -1,5 +1,6 @@
 import { setMaxListeners } from 'node:events';
 import type { SyncPath } from '@base/folder-sync';
+import { IPCCalls } from '@base/ipc-calls';
 import { messageOf } from '../host';
 import type { SyncEnvironment } from './environment';
 import { CloudWatcher } from './filetree/cloud-watcher';
@@ -7,6 +8,7 @@ import { FileWatcher } from './filetree/file-watcher';
 import { LocalFolder, localIdOf } from './filetree/local-folder';
 import { parentOf } from './filetree/names';
 import type { File, Owner } from './models/records';
+import type { QueueOperation } from './queue/operations/queue-operation';
 import { Queue } from './queue/queue';
 import type { SyncService } from './services/sync.service';
 import { SyncBase } from './sync-base';
@@ -126,7 +128,6 @@ export class SyncRoot {
 
   async prepareComparison(): Promise<void> {
     this.looks.clear();
-    this.dropFailedUploads();
     await this.folder.recover();
     if (this.knownOwner) return;
     const { type, typeId } = await this.syncService.folder.info(this.syncPath.folderId, this.stopped);
@@ -161,21 +162,28 @@ export class SyncRoot {
     return files;
   }
 
+  /** Those that are tried again stay on the list. */
+  dropFailedUploads(operations: QueueOperation[] = []): void {
+    const { folder, syncService } = this;
+    const retried = new Set(operations.map(({ path }) => folder.absolute(path)));
+    const isHere = (filePath: string) => filePath.startsWith(folder.absolute('-').slice(0, -1));
+    for (const [filePath, { uploadingError }] of syncService.currentFileUploads)
+      if (uploadingError && isHere(filePath) && !retried.has(filePath)) this.dropUpload(filePath);
+  }
+
+  dropUpload(filePath: string): void {
+    this.syncService.currentFileUploads.delete(filePath);
+    this.environment.notify(IPCCalls.MRUpdateSyncProgress, filePath);
+  }
+
   private async end(): Promise<void> {
     SyncLogger.out(this, `stopped watcher for ${this.syncPath.path}`);
     this.stopping.abort(new Error('The sync has stopped.'));
     this.base.close();
     this.queue.setServiceStatus(false);
     this.cloudWatcher.stop();
-    this.dropFailedUploads();
     while (this.steps.size) await Promise.allSettled(this.steps);
+    this.dropFailedUploads();
     await this.folder.recover().catch((error: unknown) => SyncLogger.error(this, messageOf(error)));
-  }
-
-  private dropFailedUploads(): void {
-    const uploads = this.syncService.currentFileUploads;
-    for (const [filePath, { uploadingError }] of uploads)
-      if (uploadingError && filePath.startsWith(this.folder.absolute('-').slice(0, -1)))
-        uploads.delete(filePath);
   }
 }

@@ -25,7 +25,12 @@ import { memberId, placeOf } from '../../server/chats/tables';
 import { Client } from '../../server/testing';
 import { createEnvironment, type SyncOptions } from '../../shell/sync-module/environment';
 import { CHUNK_SIZE } from '../../shell/sync-module/queue/operations/create/upload-file';
-import { connectThrough, type Post, type Transport } from '../../shell/sync-module/services/transport';
+import {
+  connectThrough,
+  type Post,
+  type Transport,
+  untilAborted,
+} from '../../shell/sync-module/services/transport';
 import { httpProxy, socksProxy } from '../proxies';
 import { type Device, foldingDisk, listFolder, md5Of, type Listing, Stage, startSyncServer } from './stage';
 
@@ -288,6 +293,31 @@ describe('changes', () => {
     await device.settle();
     assertBoth({ file: 'three' });
     assert.equal(device.calls.filter((path) => path === '/file/upload').length, 2);
+  });
+
+  it('lists no upload as failed that has arrived all the same', async (test) => {
+    const listed = new Set<unknown>();
+    const notify = (_channel: string, path: unknown, upload?: unknown) =>
+      upload && (upload as IPCFileUpload).uploadProgress !== 100 ? listed.add(path) : listed.delete(path);
+    let uploads = 0;
+    const connection = through(async (post, send) => {
+      if (uploads === 2) throw new Error('The connection is lost.');
+      const answer = await send(post);
+      if (post.url.pathname !== '/file/upload') return answer;
+      if (++uploads === 1) return untilAborted(new Promise<never>(() => undefined), post.signal);
+      device.engine.setInternetStatus(false);
+      throw new Error('The connection is lost.');
+    });
+    const { device, assertBoth } = await synced(test, {}, { notify, ...connection });
+    device.write({ 1: 'one', 2: 'two' });
+    await device.engine.syncNow();
+    await until(() => listed.size === 2);
+    uploads = 3;
+    device.engine.setInternetStatus(true);
+    await device.settle();
+    assertBoth({ 1: 'one', 2: 'two' });
+    assert.equal(uploads, 3);
+    assert.equal(listed.size, 0);
   });
 
   it('brings back a file that may not be deleted, and keeps an edit beside it', async (test) => {
@@ -1110,9 +1140,12 @@ describe('names from the server', () => {
     await stage.call('/file/rename', { file_id: ids[0], name: 'Q1: plan.txt' });
     await stage.call('/file/rename', { file_id: ids[1], name: '.notes' });
     await stage.upload('50% <draft>?', 'three');
+    await stage.upload('???', 'four');
+    await stage.upload('?.env', 'five');
     await device.settle();
     assert.deepEqual(device.list(), {
       ...{ 'Q1 plan.txt': 'one', 'a/': '', 'a/notes': 'two', '50% draft': 'three' },
+      ...{ _: 'four', '_.env': 'five' },
     });
     assert.deepEqual([device.trash, stage.cloudId('Q1: plan.txt')], [{}, ids[0]]);
   });
@@ -1282,15 +1315,14 @@ describe('a large upload', () => {
       device.write(files);
       await device.settle();
       stage.assertCloud({});
-      assert.equal(uploads().length, action === 'pause' ? 3 : 0);
+      assert.equal(uploads().length, 3);
       await stage.upload('down', 'one');
       device.write({ up: 'two' });
       await device.settle();
-      stage.assertCloud(action === 'pause' ? { down: 'one' } : { down: 'one', up: 'two' });
+      stage.assertCloud({ down: 'one' });
       assert.equal(device.list()['down'], 'one');
 
-      if (action === 'pause') controlAll('resume');
-      else await device.stop().then(() => device.start());
+      controlAll('resume');
       await device.settle();
       assertBoth({ ...files, down: 'one', up: 'two' });
     });

@@ -219,6 +219,7 @@ export class CloudWatcher {
     this.hasFailed ||= local.isIncomplete;
     this.wasComparisonBroken = false;
     SyncLogger.out(this, 'Comparision done');
+    root.dropFailedUploads(plan.operations);
     queue.enqueue(plan.operations);
   }
 

@@ -43,12 +43,14 @@ export function localNameOf(cloudName: string, platform: NodeJS.Platform): strin
     .split(isWindows ? /[\\/]/ : '/')
     .at(-1)!;
   if (IGNORE_PATH_REGEX.test(last)) return undefined;
-  // A lone surrogate would come back from the disk as another character.
-  const name = withMark(
-    Buffer.from(isWindows ? sanitizeFilename(last) : last.replace(NOT_ON_WINDOWS, '')).toString(),
-    '',
+  const toPlain = (name: string) => (isWindows ? sanitizeFilename(name) : name.replace(NOT_ON_WINDOWS, ''));
+  // Nothing would be left of "???", and Windows has no file "con".
+  return (
+    [last, `_${last}`]
+      // A lone surrogate would come back from the disk as another character.
+      .map((name) => withMark(Buffer.from(toPlain(name)).toString(), ''))
+      .find((name) => name && !isIgnored(name, platform))
   );
-  return name && !isIgnored(name, platform) ? name : undefined;
 }
 
 /** Names with the same key cannot lie in one folder. */

@@ -17,7 +17,7 @@ const MAX_LISTED = 20;
 export class Queue {
   /** Paused ones included. */
   readonly currentFileUploads = new Set<UploadFile>();
-  /** The user has paused all uploads. The next three are listed as paused, and a later comparison finds the others again. */
+  /** The user has stopped all uploads. The next three are listed as paused, and a later comparison finds the others again. */
   isPaused = false;
   /** The next one comes last. */
   private queueItems: QueueOperation[] = [];
@@ -55,16 +55,11 @@ export class Queue {
     this.told.clear();
   }
 
-  /** Reaches the uploads that are not listed yet. */
+  /** Reaches the uploads that are not listed yet. Cancelled ones come back as paused: nothing else would tell of them. */
   controlWaiting(action: keyof UploadControls): void {
-    const { root, currentFileUploads } = this;
-    const uploads = [...this.queueItems, ...currentFileUploads].filter((one) => one instanceof UploadFile);
-    if (this.isPaused) root.cloudWatcher.compareBesideUploads();
-    this.isPaused = action === 'pause' && uploads.length > 0;
-    if (action !== 'cancel') return;
-    for (const { path, file, uploadFile } of uploads)
-      if (!uploadFile) root.base.cancelled.set(path, file.md5);
-    this.queueItems = this.queueItems.filter((one) => !(one instanceof UploadFile));
+    this.isPaused = action !== 'resume';
+    this.root.cloudWatcher.compareBesideUploads();
+    if (action === 'cancel') for (const upload of this.currentFileUploads) upload.stop();
   }
 
   enqueue(operations: QueueOperation[]): void {

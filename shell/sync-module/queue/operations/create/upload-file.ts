@@ -90,9 +90,15 @@ export class UploadFile extends QueueOperation implements UploadControls {
   /** This version is not sent before the next start. One that has failed only leaves the list: it is tried again. */
   cancel(): void {
     if (!this.isOver) this.root.base.cancelled.set(this.path, this.file.md5);
+    this.stop();
+  }
+
+  /** A later comparison finds the file again. */
+  stop(): void {
+    const filePath = this.root.folder.absolute(this.path);
     this.cancellation.abort(new Error('The upload was cancelled.'));
-    if (this.isOver) this.fail();
-    SyncLogger.out(this, `Stopped FileModel Sync for file "${this.uploadFile!.filePath}"`);
+    this.root.dropUpload(filePath);
+    SyncLogger.out(this, `Stopped FileModel Sync for file "${filePath}"`);
   }
 
   private async upload(handle: FileHandle, folderId: number): Promise<void> {
@@ -101,7 +107,7 @@ export class UploadFile extends QueueOperation implements UploadControls {
     await this.requireCloudUnchanged(folderId);
 
     const { path, md5, localId } = this.file;
-    if (root.base.cancelled.get(path) === md5) throw new Error('The upload was cancelled.');
+    signal.throwIfAborted();
     const record = (this.uploadFile = new FileUpload(name, root.folder.absolute(path), size, folderId, this));
     root.syncService.currentFileUploads.delete(record.filePath);
     root.syncService.currentFileUploads.set(record.filePath, record);
@@ -251,7 +257,6 @@ export class UploadFile extends QueueOperation implements UploadControls {
     const record = this.uploadFile;
     if (!record || record.done) return;
     record.setFatalError();
-    if (this.signal.aborted) this.root.syncService.currentFileUploads.delete(record.filePath);
     this.sendSyncProgress();
   }
 
