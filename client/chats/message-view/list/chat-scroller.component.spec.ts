@@ -217,6 +217,20 @@ describe('ChatScrollerComponent', () => {
     expect(Math.round(topOf(52))).toBe(40);
   });
 
+  it('shows what others write above pictures that are on their way', async () => {
+    const pictures = ['a', 'b', 'c'].map((localId) =>
+      Object.assign(new Message(), { localId, ownMessage: true, sender, time: new Date(3_600_000_000) }),
+    );
+    const isInSight = (id: number) => topOf(id) >= 0 && topOf(id) < 350;
+    heights.set({ 0: 300 });
+    await open({ messages: [...messages(1, 50), ...pictures] });
+    expect(distanceToEnd()).toBe(0);
+    await set({ messages: [...messages(1, 51), ...pictures] });
+    expect(isInSight(51)).toBe(true);
+    await set({ messages: [...messages(1, 52), ...pictures] });
+    expect([isInSight(51), isInSight(52)]).toEqual([true, true]);
+  });
+
   it('opens at the oldest unread message, 100 pixels below the top, under its line', async () => {
     const all = messages(1, 60);
     await open({ messages: all, firstUnread: all[35] });
