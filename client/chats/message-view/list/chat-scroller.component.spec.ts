@@ -288,6 +288,14 @@ describe('ChatScrollerComponent', () => {
     expect(floating()).toBeUndefined();
   });
 
+  it('begins a day once, also around a message that failed days ago', async () => {
+    const [today, later] = messages(500, 501);
+    const [failed] = messages(1, 1);
+    Object.assign(failed, { id: 0, localId: 'failed', sendingError: true });
+    await open({ messages: [today, failed, later] });
+    expect(scroller.querySelectorAll('app-day-label')).toHaveLength(1);
+  });
+
   it('shows a line of the chat itself, and nothing in place of one that it has no words for', async () => {
     const [joined, polished] = messages(1, 2);
     Object.assign(joined, { kind: 'joined' });
