@@ -149,6 +149,33 @@ for (const { device, settings } of [
     });
   });
 
+test('what somebody writes while pictures are on their way comes into view', async ({ page, server }) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  let upload!: () => void;
+  const isUploading = new Promise<void>((resolve) => (upload = resolve));
+  await page.route('**/file/**', (route) => isUploading.then(() => route.continue()));
+  const picture = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 600, height: 900 });
+    canvas.getContext('2d')!.fillRect(0, 0, 600, 900);
+    return canvas.toDataURL('image/png').split(',')[1];
+  });
+  const buffer = Buffer.from(picture, 'base64');
+  await page.getByRole('button', { name: 'Attachment' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Send files' });
+  await dialog
+    .locator('input[type=file]')
+    .setInputFiles(['1.png', '2.png', '3.png'].map((name) => ({ name, mimeType: 'image/png', buffer })));
+  await dialog.getByRole('button', { name: 'Send', exact: true }).click();
+  await expect(page.locator('app-chat-message img').last()).toBeInViewport();
+  await writeInCanteen(server, 1);
+  await expect(page.getByText('News 1.')).toBeInViewport();
+  await expect.poll(() => unreadInCanteen(server)).toBe(0);
+  upload();
+  await expect(page.locator('app-chat-message', { hasText: 'Sent' })).toHaveCount(3);
+  await expect(page.getByText('News 1.')).toBeInViewport();
+});
+
 test('the keyboard leads to the line and to the newest message, and stays in the list', async ({
   page,
   server,

@@ -61,3 +61,16 @@ test('what could not be loaded says why, and is there once the line is back', as
   await expect(notice).toBeHidden();
   await expect(page.getByRole('article')).not.toHaveCount(0);
 });
+
+test('a chat that is opened during a short loss of the line is there after it', async ({ page, context }) => {
+  await signIn(page);
+  await openChat(page, 'canteen');
+  await page.locator('app-chat-message').last().waitFor();
+  await context.setOffline(true);
+  await openChat(page, 'it-help');
+  const notice = page.getByRole('main').getByRole('alert');
+  await notice.waitFor();
+  await context.setOffline(false);
+  await expect(notice).toBeHidden();
+  await expect(page.locator('app-chat-message').last()).toBeInViewport();
+});

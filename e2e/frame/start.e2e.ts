@@ -208,6 +208,27 @@ test('opens what could not be fetched when the line is back, and keeps the page'
   expect(await page.evaluate('window.isKept')).toBe(true);
 });
 
+test('has the bell and the calls also when the line was lost while they were fetched', async ({ page }) => {
+  const lost = new Set<string>();
+  await page.route('**/*.js', async (route) => {
+    const response = await route.fetch();
+    const url = route.request().url();
+    const isPart = /selectors:\[\["app-(call-host|call-buttons|notification-bell)"/.test(
+      await response.text(),
+    );
+    if (!isPart || lost.has(url)) return route.fulfill({ response });
+    lost.add(url);
+    await route.abort();
+  });
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  await expect(page.getByRole('button', { name: 'Notification' })).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Voice call' })).toBeVisible();
+  await expect(page.locator('app-call-host')).toBeAttached();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect(lost.size).toBe(3);
+});
+
 test('notices a new build of the client at the login', async ({ page }) => {
   const [{ email, password }] = demoAccounts;
   // On a busy machine, the network is also quiet between two scripts of the start.

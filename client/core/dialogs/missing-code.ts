@@ -1,4 +1,8 @@
+import { sleep } from '@base/sleep';
 import { Subject } from 'rxjs';
+
+const FIRST_WAIT_MS = 2000;
+const LONGEST_WAIT_MS = 60_000;
 
 export interface MissingCode {
   error: unknown;
@@ -20,4 +24,15 @@ export function tellMissingCode(error: unknown, isTriedAgain = false): undefined
 export function throwMissingCode(error: unknown): never {
   tellMissingCode(error);
   throw error;
+}
+
+/** For what nobody asks for by a click, and would miss without knowing why: it is there once the line is back. */
+export async function fetchPatiently<T>(load: () => Promise<T>): Promise<T> {
+  for (let wait = FIRST_WAIT_MS; ; wait = Math.min(2 * wait, LONGEST_WAIT_MS))
+    try {
+      return await load();
+    } catch (error) {
+      if (wait === FIRST_WAIT_MS) tellMissingCode(error, true);
+      await sleep(wait);
+    }
 }

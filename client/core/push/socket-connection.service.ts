@@ -2,7 +2,7 @@ import { DestroyRef, Injectable, InjectionToken, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { TranslateService } from '@ngx-translate/core';
 import { sleep } from '@base/sleep';
-import { Observable, Subject, filter, interval, merge } from 'rxjs';
+import { Observable, Subject, filter, fromEvent, interval, merge } from 'rxjs';
 import { Socket, io } from 'socket.io-client';
 import { computePushUrl } from '../environment/settings';
 import { maskSecrets } from '../logging/log-mask';
@@ -65,7 +65,10 @@ export class SocketConnectionService {
   connected = false;
   readonly socketEvents$ = new Subject<SocketEventRecord>();
   readonly connected$ = new Subject<boolean>();
-  /** After a disconnect, once the server sends events again: the moment, in the server's time, from which they may be missing. */
+  /**
+   * After a disconnect, once the server sends events again: the moment, in the server's time, from which they may be
+   * missing. Also after a loss of the network that this connection has outlived, as requests have failed meanwhile.
+   */
   readonly reconnect$ = new Subject<Date>();
   /** The server does not know the session, or no longer. It may have been ended from another device. */
   readonly forgotten$ = new Subject<void>();
@@ -98,6 +101,12 @@ export class SocketConnectionService {
     merge(hasWindowFocus$, isWindowVisible$)
       .pipe(filter(Boolean), takeUntilDestroyed())
       .subscribe(() => void this.isUpToDate());
+    fromEvent(window, 'online')
+      .pipe(
+        filter(() => this.connected),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => this.tellReconnected(this.lastConnectionDate));
     this.registerHandlers();
     this.socket = this.open({ ...connectionOptions, withCredentials: true });
     inject(DestroyRef).onDestroy(() => this.socket.disconnect());
@@ -322,11 +331,13 @@ export class SocketConnectionService {
     this.lastConnectionDate = new Date();
     this.connected$.next(true);
     this.shell.shellBridge?.setInternetStatus(true);
-    if (missingSince) {
-      const since = new Date(missingSince.getTime() - deliveryTime);
-      this.reconnect$.next(this.clock.toServerTime(since));
-    }
+    if (missingSince) this.tellReconnected(missingSince);
     void this.clock.compare();
+  }
+
+  private tellReconnected(missingSince: Date): void {
+    const since = new Date(missingSince.getTime() - deliveryTime);
+    this.reconnect$.next(this.clock.toServerTime(since));
   }
 
   private lose(): void {

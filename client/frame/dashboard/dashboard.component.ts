@@ -13,11 +13,10 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { RouteConfigLoadStart, Router, RouterEvent, RouterOutlet } from '@angular/router';
-import { CallHostComponent } from '@calls/entries/call-host';
+import { fetchPatiently } from '@core/dialogs/missing-code';
 import { isNarrow } from '@core/services/current-window-width';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { GlobalDownloadProgressComponent } from '@files/entries/download-progress';
-import { DeviceRequestsComponent } from '@login/entries/device-requests';
 import { loadKeyMigration } from '@login/index';
 import { MembershipRequestNoticeService } from '@messaging/notifications/membership-request-notice.service';
 import { NotificationCounterService } from '@messaging/notifications/notification-counter.service';
@@ -39,13 +38,18 @@ import { openOwnLinksHere } from './own-links';
 import { movePanesByKey } from './pane-keys';
 import { keepMarksOutOfNotices } from './plain-notices';
 
+/** They work by themselves, and show something when there is a reason. */
+const loadHosts: readonly (() => Promise<Type<unknown>>)[] = [
+  () => import('@calls/entries/call-host').then((m) => m.CallHostComponent),
+  () => import('@login/entries/device-requests').then((m) => m.DeviceRequestsComponent),
+  loadKeyMigration,
+];
+
 /** The frame of every signed-in screen. */
 @Component({
   selector: 'app-dashboard',
   imports: [
-    CallHostComponent,
     ChangelogComponent,
-    DeviceRequestsComponent,
     FloatingWindowsComponent,
     GlobalDownloadProgressComponent,
     NavigationComponent,
@@ -69,16 +73,12 @@ import { keepMarksOutOfNotices } from './plain-notices';
     }
     <app-sidebar />
     <app-quick-access />
-    @defer (on immediate) {
-      <app-call-host />
-    }
-    @defer (on immediate) {
-      <app-device-requests />
+    @for (host of hosts(); track host) {
+      <ng-container [ngComponentOutlet]="host" />
     }
     @if (showChangelog()) {
       <app-changelog (close)="session.didShowChangelog()" />
     }
-    <ng-container [ngComponentOutlet]="keyMigration()" />
   `,
   styleUrl: './dashboard.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -100,7 +100,7 @@ export class DashboardComponent {
       map((event) => event instanceof RouteConfigLoadStart),
     ),
   );
-  protected readonly keyMigration = signal<Type<unknown> | null>(null);
+  protected readonly hosts = signal<readonly Type<unknown>[]>([]);
 
   constructor() {
     // Counts what is unread and keeps the badge, from its creation on.
@@ -112,7 +112,6 @@ export class DashboardComponent {
     const { isDashboardOpen } = inject(ServerTroubleService);
     isDashboardOpen.set(true);
     inject(DestroyRef).onDestroy(() => isDashboardOpen.set(false));
-    void loadKeyMigration().then((component) => this.keyMigration.set(component));
     rememberLeftData(this.session.stayLoggedIn);
     leaveClosedContacts();
     keepMarksOutOfNotices();
@@ -121,6 +120,8 @@ export class DashboardComponent {
     const followsLogin = inject(Router).navigated;
     // A tap beside the bars puts them away before the screen handles it, as the screen may open a panel.
     afterNextRender(() => {
+      for (const load of loadHosts)
+        void fetchPatiently(load).then((host) => this.hosts.update((hosts) => [...hosts, host]));
       const main = this.main().nativeElement;
       main.addEventListener('click', (event) => this.handleClickOnMain(event), { capture: true });
       catchLostFocus(main);

@@ -12,6 +12,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
+import { fetchPatiently } from '@core/dialogs/missing-code';
 import { isNarrow } from '@core/services/current-window-width';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { AppearanceMode, TolvarinService } from '@core/session/tolvarin.service';
@@ -100,10 +101,7 @@ export class SidebarComponent implements OnDestroy {
 
   private loadButtons(): void {
     sidebarButtons.forEach((load, index) => {
-      load().then(
-        (button) => this.buttons[index].set(button),
-        (error: unknown) => console.error('[ERROR] SidebarComponent a button could not be fetched', error),
-      );
+      void fetchPatiently(load).then((button) => this.buttons[index].set(button));
     });
   }
 }

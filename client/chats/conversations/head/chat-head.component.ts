@@ -1,7 +1,18 @@
-import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, model } from '@angular/core';
+import { NgComponentOutlet } from '@angular/common';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  linkedSignal,
+  model,
+  signal,
+  type Type,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { CallButtonsComponent } from '@calls/entries/call-buttons';
+import { whenIdle } from '@base/when-idle';
+import { fetchPatiently } from '@core/dialogs/missing-code';
 import { ChannelTypeEnum, ChatTypeEnum } from '@core/models/chats/chat';
 import { isNarrow } from '@core/services/current-window-width';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -23,12 +34,12 @@ import { chatTitle } from '@messaging/chats/chat-title';
 @Component({
   selector: 'app-chat-head',
   imports: [
-    CallButtonsComponent,
     ChatPictureComponent,
     DisplayTextPipe,
     IconButtonComponent,
     IconComponent,
     LinkifyDirective,
+    NgComponentOutlet,
     TranslatePipe,
     TooltipDirective,
   ],
@@ -69,6 +80,12 @@ export class ChatHeadComponent {
     source: () => this.activeChat()?.isFavorite,
     computation: () => false,
   });
+  protected readonly callButtons = signal<Type<unknown> | null>(null);
+
+  constructor() {
+    const load = () => import('@calls/entries/call-buttons').then((m) => m.CallButtonsComponent);
+    whenIdle(() => void fetchPatiently(load).then((buttons) => this.callButtons.set(buttons)));
+  }
 
   toggleFavorite(event: Event): void {
     event.stopPropagation();

@@ -4,9 +4,8 @@ import { sentAs } from '@messaging/sending/message-verification';
 /** By this a message keeps its place on the screen, from its writing on and after the server gave it an id. */
 export const messageKey = ({ localId, id }: Message): string | number => localId || id;
 
-/** What has not reached the server stands at the end, in the order of its writing. */
-const isAfter = (one: Message, other: Message): boolean =>
-  one.id && other.id ? (one.microTime - other.microTime || one.id - other.id) > 0 : !one.id && !!other.id;
+/** The server has yet to give it its place. */
+export const isOnItsWay = ({ id, sendingError }: Message): boolean => !id && !sendingError;
 
 /**
  * Puts messages among those already there, oldest first. One that is there already is left out; where only its copy
@@ -36,7 +35,7 @@ export function mergeMessages(
   const fresh = [...added.values()];
   if (!fresh.length) return { messages: merged, added: fresh };
   const last = fresh[fresh.length - 1];
-  const isOlder = merged.length > 0 && !!last.id && !isAfter(last, merged[0]);
+  const isOlder = merged.length > 0 && !!last.id && last.microTime < merged[0].microTime;
   return { messages: inOrder(isOlder ? [...fresh, ...merged] : [...merged, ...fresh]), added: fresh };
 }
 
@@ -52,8 +51,16 @@ export function replaceMessage(
   return inOrder(others.map((other) => (messageKey(other) === key ? message : other)));
 }
 
+/** What is on its way stands at the end, in the order of its writing. What failed stays behind the message before it. */
 function inOrder(messages: readonly Message[]): readonly Message[] {
-  const isSorted = messages.every((message, at) => at === 0 || !isAfter(messages[at - 1], message));
-  if (isSorted) return messages;
-  return [...messages].sort((a, b) => Number(isAfter(a, b)) - Number(isAfter(b, a)));
+  const end = { time: Infinity, id: 0 };
+  let before = end;
+  const places = messages.map((message) => {
+    if (message.id) before = { time: message.microTime, id: message.id };
+    return { message, ...(isOnItsWay(message) ? end : before) };
+  });
+  type Place = (typeof places)[number];
+  const compare = (a: Place, b: Place) => a.time - b.time || a.id - b.id;
+  if (places.every((place, at) => at === 0 || !(compare(places[at - 1], place) > 0))) return messages;
+  return places.sort(compare).map(({ message }) => message);
 }

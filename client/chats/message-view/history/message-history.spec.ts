@@ -75,6 +75,29 @@ describe('MessageHistory', () => {
     expect(history.messages().map(({ text }) => text)).toEqual(['1', '2', '3']);
   });
 
+  it('moves nothing when a message arrives, fails or is sent', () => {
+    const history = new MessageHistory(new Server(0).fetch);
+    const written = (text: string, more: Partial<Message> = {}) =>
+      message(0, { text, localId: text, verification: text, microTime: 1, ...more });
+    const texts = () =>
+      history
+        .messages()
+        .map(({ text }) => text)
+        .join(' ');
+    history.add(message(1));
+    history.add(written('kept', { sendingError: true }));
+    history.add(written('picture'));
+    history.add(written('refused'));
+    history.add(message(2));
+    expect(texts()).toBe('1 kept 2 picture refused');
+    history.replace('picture', message(3, { text: 'picture', localId: 'picture' }));
+    history.replace('refused', written('refused', { sendingError: true }));
+    history.add(message(4));
+    expect(texts()).toBe('1 kept 2 picture refused 4');
+    history.replace('kept', written('kept'));
+    expect(texts()).toBe('1 2 picture refused 4 kept');
+  });
+
   it('takes a deleted file out of every message that holds it', () => {
     const history = new MessageHistory(new Server(0).fetch);
     const file = Object.assign(new CloudFile(), { id: 7 });

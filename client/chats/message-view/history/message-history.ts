@@ -6,7 +6,7 @@ import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
 import { MAX_UNREAD, PAGE, firstPageSize } from './early-messages.service';
 import { type MessageChange, inLatestState } from './message-changes';
-import { mergeMessages, messageKey, replaceMessage } from './loaded-messages';
+import { isOnItsWay, mergeMessages, messageKey, replaceMessage } from './loaded-messages';
 
 /** A message to show among those around it. */
 export interface JumpTarget {
@@ -126,7 +126,8 @@ export class MessageHistory {
 
   /** Whether it will stand at the end. One that comes late, or before missed ones, may belong further up. */
   isNext({ microTime }: Message): boolean {
-    return !this.afterMissed && !this.list().some((message) => message.microTime > microTime);
+    const isBehind = (message: Message) => isOnItsWay(message) || message.microTime > microTime;
+    return !this.afterMissed && !this.list().some(isBehind);
   }
 
   /** Puts a message in the place of the one with the given key. Where that has none, it is taken in like a new one. */

@@ -217,6 +217,20 @@ describe('ChatScrollerComponent', () => {
     expect(Math.round(topOf(52))).toBe(40);
   });
 
+  it('shows what others write above pictures that are on their way', async () => {
+    const pictures = ['a', 'b', 'c'].map((localId) =>
+      Object.assign(new Message(), { localId, ownMessage: true, sender, time: new Date(3_600_000_000) }),
+    );
+    const isInSight = (id: number) => topOf(id) >= 0 && topOf(id) < 350;
+    heights.set({ 0: 300 });
+    await open({ messages: [...messages(1, 50), ...pictures] });
+    expect(distanceToEnd()).toBe(0);
+    await set({ messages: [...messages(1, 51), ...pictures] });
+    expect(isInSight(51)).toBe(true);
+    await set({ messages: [...messages(1, 52), ...pictures] });
+    expect([isInSight(51), isInSight(52)]).toEqual([true, true]);
+  });
+
   it('opens at the oldest unread message, 100 pixels below the top, under its line', async () => {
     const all = messages(1, 60);
     await open({ messages: all, firstUnread: all[35] });
@@ -272,6 +286,14 @@ describe('ChatScrollerComponent', () => {
     const [first, ...others] = messages(1, 100);
     await open({ messages: [first, ...others.filter((other) => dayOf(other) === dayOf(first))] });
     expect(floating()).toBeUndefined();
+  });
+
+  it('begins a day once, also around a message that failed days ago', async () => {
+    const [today, later] = messages(500, 501);
+    const [failed] = messages(1, 1);
+    Object.assign(failed, { id: 0, localId: 'failed', sendingError: true });
+    await open({ messages: [today, failed, later] });
+    expect(scroller.querySelectorAll('app-day-label')).toHaveLength(1);
   });
 
   it('shows a line of the chat itself, and nothing in place of one that it has no words for', async () => {

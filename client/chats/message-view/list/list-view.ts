@@ -48,16 +48,20 @@ export function nextView(
     };
   }
   const restedAt = placeOf(view.restsAt);
-  // More of it may come before. A line further down must not take the user away from what they read.
-  const isMoved = lineAt <= restedAt || (view.followsEnd && lineAt >= kept.end);
   const { followsEnd } = view;
+  // What others write stands before the user's own messages that are on their way.
+  const last = placeOf(view.messages.findLast((message) => message.id && placeOf(message) >= 0));
+  const isNew = ({ ownMessage }: Message, at: number) => at > last && !ownMessage;
+  const firstNew = followsEnd ? messages.findIndex(isNew) : -1;
+  const hasNew = firstNew >= 0;
+  // More of it may come before. A line further down must not take the user away from what they read.
+  const isMoved = lineAt <= restedAt || (hasNew && lineAt >= firstNew);
   // The first of several new messages was taken for read, as it is shown from its beginning.
-  const isSecond = followsEnd && lineAt === kept.end + 1;
-  const restAt = isSecond ? kept.end : isMoved ? lineAt : restedAt;
+  const isSecond = hasNew && lineAt === firstNew + 1;
+  const restAt = isSecond ? firstNew : isMoved ? lineAt : restedAt;
   const restsAt = isSecond || messages[restAt]?.unread ? messages[restAt] : null;
   const most = sizeOf(view.range) + FIRST_ROWS;
-  const last = messages[messages.length - 1];
-  const arrived = followsEnd && kept.end === messages.length - 1 && !last.ownMessage ? last : null;
+  const arrived = hasNew && firstNew === messages.findLastIndex(isNew) ? messages[firstNew] : null;
   // Thousands of missed messages may have come between two drawn rows.
   const end = followsEnd ? messages.length : Math.min(kept.end, kept.start + most);
   const range = { start: kept.start, end };

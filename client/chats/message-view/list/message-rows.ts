@@ -25,8 +25,13 @@ export const estimateHeight = ({ files, replyTo }: Message): number =>
 /** Not kept with the message: travellers change their time zone. */
 export const dayOf = ({ time }: Message): number => new Date(time).setHours(0, 0, 0, 0);
 
-export const startsDay = (messages: readonly Message[], at: number): boolean =>
-  at === 0 || dayOf(messages[at]) > dayOf(messages[at - 1]);
+export function startsDay(messages: readonly Message[], at: number): boolean {
+  const isLaterThan = (other: number) => dayOf(messages[at]) > dayOf(messages[other]);
+  let before = at - 1;
+  // Behind a message that failed days ago, the day goes on.
+  while (before > 0 && !messages[before].id && isLaterThan(before)) before--;
+  return before < 0 || isLaterThan(before);
+}
 
 export function rowAt(messages: readonly Message[], at: number, firstUnread: Message | null): MessageRow {
   const message = messages[at];
