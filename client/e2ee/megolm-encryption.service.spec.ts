@@ -258,6 +258,17 @@ describe('writing', () => {
     expect(await next.read(message)).toBeNull();
   });
 
+  it('asks again, with the next message, for the key by which it will know a member who has logged out', async () => {
+    bob.logOut();
+    failing('getPublicKeys');
+    await ann.write('1');
+    failing();
+    const message = await ann.write('2');
+    const [next] = await devices.add(2);
+    await next.read(message);
+    await expectToRead(next, message, '2');
+  });
+
   it('ignores a pushed device whose keys are not its own', async () => {
     await ann.write('1');
     const { keys } = bob.listed!;

@@ -22,11 +22,14 @@ export interface MegolmEncryptedContent {
   device_id: string;
 }
 
+/** Each owed key lists them, and all are looked through whenever somebody gets a device. */
+const MOST_AWAITED = 100;
+
 interface CurrentSession {
   info: MxOutboundSessionInfo;
   ratchet: OutboundSession;
-  /** The members without a device. */
-  absent: MxUserRef[];
+  /** The members without a device, who get the key with their next one. */
+  awaited: MxUserRef[];
 }
 
 /** The sessions with which this window writes. They live in memory only, so no two windows ever share one. */
@@ -56,16 +59,18 @@ export class OutboundSessionsService {
       );
       const absent = members
         .entries()
-        .flatMap(([member, own]) => (own.size || member.mxId === user.mxId ? [] : member));
+        .flatMap(([member, own]) => (own.size || member.mxId === user.mxId ? [] : member))
+        .sort((a, b) => Number(a.mxId > b.mxId) - Number(a.mxId < b.mxId));
+      const awaited = absent.length > MOST_AWAITED ? [] : absent;
       const previous = room.current;
       // After a failure nobody knows who holds the key, and the next message begins a new session.
       room.current = undefined;
       const session =
         previous &&
-        canonicalJson(previous.absent) === canonicalJson(absent) &&
+        canonicalJson(previous.awaited) === canonicalJson(awaited) &&
         this.mayGoOn(previous.info, chat, devices)
           ? previous
-          : await this.createSession(chat, absent);
+          : await this.createSession(chat, awaited);
       await this.megolmShareOutboundGroupSession(chat, session, devices);
       // The session signs these names, so nobody who merely holds its key can put others in their place.
       const origin = { room_id: chat.mxRoomId, sender: user.mxId, sender_key: identityKey };
@@ -93,7 +98,7 @@ export class OutboundSessionsService {
     );
   }
 
-  private async createSession(chat: Chat, absent: MxUserRef[]): Promise<CurrentSession> {
+  private async createSession(chat: Chat, awaited: MxUserRef[]): Promise<CurrentSession> {
     const ratchet = new OutboundSession(this.database.passphrase);
     const info = new MxOutboundSessionInfo(ratchet.sessionId, sharesHistory(chat));
     await this.inbound.megolmAddInboundGroupSession({
@@ -107,16 +112,17 @@ export class OutboundSessionsService {
       extraSessionData: { sharedHistory: info.sharedHistory },
     });
     this.megolmOutboundSessionsInfos.set(info.sessionId, info);
-    return { info, ratchet, absent };
+    return { info, ratchet, awaited };
   }
 
   private async megolmShareOutboundGroupSession(
     chat: Chat,
-    { info, ratchet, absent }: CurrentSession,
+    session: CurrentSession,
     devices: readonly UserDevice[],
   ): Promise<void> {
+    const { info, ratchet } = session;
     const lacking = devices.filter((device) => !info.isSharedWith(device));
-    const awaited = info.useCount ? [] : absent;
+    const awaited = info.useCount ? [] : session.awaited;
     if (!lacking.length && !awaited.length) return;
     const { key, chainIndex } = ratchet.currentKey();
     const payload = {
@@ -136,7 +142,10 @@ export class OutboundSessionsService {
 
     const unreached = lacking.filter((device) => !info.isSharedWith(device));
     for (const device of unreached) info.markMeantFor(device);
-    if (unreached.length || awaited.length) await this.owedKeys.add(chat, payload, unreached, awaited);
+    if (!unreached.length && !awaited.length) return;
+    const isForAll = await this.owedKeys.add(chat, payload, unreached, awaited);
+    // The next message begins another session, and tries again.
+    if (!isForAll) session.awaited = [];
   }
 }
 

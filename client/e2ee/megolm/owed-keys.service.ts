@@ -28,6 +28,14 @@ interface OwedKey {
   absent?: Record<string, string>;
 }
 
+/** There may be thousands of keys for the same few chats and devices. */
+interface Round {
+  /** Each is tried once, however many keys it is owed. */
+  unreachable: Set<string>;
+  /** By room id. */
+  devices: Map<string, readonly UserDevice[]>;
+}
+
 /**
  * Keys for devices that had no one-time key when a message was written, as in the moment after their first start. They
  * are sent once the device can be reached, if it is still in the chat. Members who had no device, as after a log-out, get
@@ -51,12 +59,13 @@ export class OwedKeysService {
     this.push.on(SocketEvent.NewMxDevice, () => this.sendSoon());
   }
 
+  /** False if the keys of the absent members could not be fetched. */
   async add(
     { id, mxRoomId, cryptoProperties }: ChatToTrack,
     payload: object,
     devices: readonly UserDevice[],
     absentees: readonly MxUserRef[] = [],
-  ) {
+  ): Promise<boolean> {
     const absent: Record<string, string> = {};
     const signingKeys = await this.signingKeysOf(absentees).catch((error: unknown) => {
       console.error('[ERROR] MegolmEncryptionService owes no keys to members without a device', error);
@@ -66,6 +75,7 @@ export class OwedKeysService {
     const owed = { chat, payload, devices: devices.map(deviceIdentity), absent };
     await this.store({ key: `${OWED}${crypto.randomUUID()}`, created: Date.now() }, owed);
     this.sendSoon();
+    return !!signingKeys;
   }
 
   sendSoon(): void {
@@ -73,21 +83,22 @@ export class OwedKeysService {
   }
 
   private async sendAll(): Promise<void> {
-    /** Each is tried once a round, however many keys it is owed. */
-    const unreachable = new Set<string>();
+    const round: Round = { unreachable: new Set(), devices: new Map() };
     let left = 0;
     for (const record of await this.database.getSealedRecords(OWED)) {
       const isOver = Date.now() - record.created > GIVE_UP_AFTER_MS;
       if (isOver) await this.database.delete(GENERAL, record.key);
-      else if (!(await this.send(record, unreachable).catch(() => false))) left++;
+      else if (!(await this.send(record, round).catch(() => false))) left++;
     }
     if (left) throw new Error(`${left} keys are still owed.`);
   }
 
   /** False when a device could not be reached. */
-  private async send(record: SealedRecord, unreachable: Set<string>): Promise<boolean> {
+  private async send(record: SealedRecord, { unreachable, devices: known }: Round): Promise<boolean> {
     const owed = await this.database.unseal<OwedKey>(record.value);
-    const inChat = listDevices(await this.tracker.getDevicesInChat(owed.chat));
+    const { mxRoomId } = owed.chat;
+    const inChat = known.get(mxRoomId) ?? listDevices(await this.tracker.getDevicesInChat(owed.chat));
+    known.set(mxRoomId, inChat);
     const hasChanged = await this.takeReturned(owed, inChat);
     const present = inChat.filter((device) => owed.devices.includes(deviceIdentity(device)));
     const untried = present.filter((device) => !unreachable.has(deviceIdentity(device)));
