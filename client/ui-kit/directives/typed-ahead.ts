@@ -6,8 +6,7 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 const PATIENCE_MS = 5000;
 const takesText =
   'input:not([type="checkbox"], [type="radio"], [type="range"]), textarea, [contenteditable="true"]';
-const choosesByLetter = 'select, [role="menu"], [role="listbox"], [role="combobox"], [role="application"]';
-const usesLetters = `${takesText}, ${choosesByLetter}, [role="dialog"]`;
+const usesLetters = `${takesText}, select, [role="menu"], [role="listbox"], [role="combobox"], [role="dialog"], [role="application"]`;
 /** A name typed into a panel that has a search is meant for it, and must never be sent. */
 const panels = ':is(app-aside, app-sidebar-panel):has([role="searchbox"])';
 const V_KEY = 86;
@@ -34,14 +33,15 @@ addEventListener('pointerdown', () => {
 // A slider reports a click, too.
 addEventListener('input', ({ target }) => (hasClicked &&= !(target as Element).matches(takesText)));
 addEventListener('keydown', (event) => {
-  const { key, keyCode, ctrlKey, altKey, metaKey, defaultPrevented } = event;
+  const { key, keyCode, target, ctrlKey, altKey, metaKey, defaultPrevented } = event;
   if (!ctrlKey && !altKey && !metaKey && !/^(Escape|Shift|Control|Alt|AltGraph|Meta)$/.test(key)) {
     if (hasClicked && !letters && !defaultPrevented) editFromAfar(event);
     hasClicked = false;
   }
-  if (key === 'Shift') return;
-  // It would press the button once more that opens the field for which the letters are meant.
-  if (key === 'Enter' && keptLetters() && !defaultPrevented && !isChoosing()) return event.preventDefault();
+  // Where nothing has the focus, Enter does nothing, and the name typed before it is still meant for the field.
+  if (key === 'Shift' || (key === 'Enter' && target === document.body && !defaultPrevented)) return;
+  // It would press the button once more that opens the awaited field.
+  if (key === 'Enter' && awaited && letters && !defaultPrevented) return event.preventDefault();
   // On a button, Space may press it once more.
   const isBetweenWords = key === ' ' && letters && document.activeElement?.matches('body, [role="dialog"]');
   // A prevented key has done something else, such as to choose from a menu.
@@ -54,9 +54,6 @@ addEventListener('keydown', (event) => {
   letters = isLetter && !document.activeElement?.matches(takesText) ? letters + key : '';
 });
 
-const keptLetters = (): string => (performance.now() - begunAt < PATIENCE_MS ? letters : '');
-const isChoosing = (): boolean => !!document.activeElement?.closest(choosesByLetter);
-
 /** Whether the last keys were letters that no field has taken. */
 export const hasTypedAhead = (): boolean => letters !== '';
 
@@ -65,7 +62,7 @@ export const hasTypedAhead = (): boolean => letters !== '';
  * typed in that moment, once it has the focus.
  */
 export function typeAhead(field: HTMLElement): void {
-  const text = keptLetters();
+  const text = performance.now() - begunAt < PATIENCE_MS ? letters : '';
   letters = '';
   if (text && document.activeElement === field) document.execCommand('insertText', false, text);
 }
