@@ -22,6 +22,7 @@ describe('the survey form', () => {
     ['noName', 1, undefined, ({ details }) => (details.name = '  ')],
     ['wrongTimeRange', 1, undefined, ({ details }) => (details.startTime = details.endTime = at(9))],
     ['wrongFormat', 1, undefined, (form) => (form.schedulingToggled = true)],
+    ['isOver', 1, undefined, ({ details }) => (details.endTime = at(9))],
     ['noQuestion', 2, 1, ({ questions }) => [questions[0].answers.pop(), (questions[1].name = '')]],
     ['noAnswer', 2, 1, ({ questions }) => questions[1].answers.pop()],
     ['wrongAnswerLimit', 2, 0, ({ question }) => (question.answerLimit = 'two')],
@@ -31,7 +32,7 @@ describe('the survey form', () => {
     spoil(form);
     expect(form.verifySurveyModel(step)).toBeUndefined();
     expect(form.verifySurveyModel(5)).toEqual({ step, question, message: expect.stringContaining(rule) });
-    const isIncomplete = ['noQuestion', 'noAnswer', 'noInvite'].includes(rule);
+    const isIncomplete = ['isOver', 'noQuestion', 'noAnswer', 'noInvite'].includes(rule);
     expect(!form.verifySurveyModel(5, true), 'as a draft').toBe(isIncomplete);
   });
 
