@@ -402,7 +402,7 @@ test('Enter right after a picture was pasted sends no text without it', async ({
 });
 
 for (const opener of ['Emojis (', 'Search in this chat'])
-  test(`a word typed before the search of "${opener}" is there is searched for, and not sent`, async ({
+  test(`what is typed before the search of "${opener}" is there is searched for, and not sent`, async ({
     page,
   }) => {
     await signIn(page);
@@ -411,10 +411,10 @@ for (const opener of ['Emojis (', 'Search in this chat'])
     const release = await holdCode(page);
     await page.getByRole('button', { name: opener }).click();
     await expect.poll(() => release.held).toBeGreaterThan(0);
-    await page.keyboard.type('heart');
+    await page.keyboard.type('red heart');
     await page.keyboard.press('Enter');
     release();
-    await expect(page.locator('app-chat-messages .main').getByRole('searchbox')).toHaveValue('heart');
+    await expect(page.locator('app-chat-messages .main').getByRole('searchbox')).toHaveValue('red heart');
     await page.getByRole('button', { name: opener }).click();
     await expect(field(page)).toHaveText('See you ');
   });

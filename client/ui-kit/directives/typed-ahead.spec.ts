@@ -116,12 +116,12 @@ describe('with message fields', () => {
     let arrive!: () => void;
     const code = awaitField(new Promise<void>((resolve) => (arrive = resolve)));
     expect(typedFrom('call', { key: 'T' })).toBe('call');
-    const isPressedAgain = press(find('call'), { key: 'Enter' });
-    expect(isPressedAgain).toBe(false);
+    for (const key of ['Enter', ' ']) expect(press(find('call'), { key }), 'pressed again').toBe(false);
+    press(find('call'), { key: 'o' });
     arrive();
     await code;
     find('search').focus();
     typeAhead(find('search'));
-    expect((find('search') as HTMLInputElement).value).toBe('T');
+    expect((find('search') as HTMLInputElement).value).toBe('T o');
   });
 });

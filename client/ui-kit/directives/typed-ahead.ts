@@ -40,10 +40,12 @@ addEventListener('keydown', (event) => {
   }
   // Where nothing has the focus, Enter does nothing, and the name typed before it is still meant for the field.
   if (key === 'Shift' || (key === 'Enter' && target === document.body && !defaultPrevented)) return;
-  // It would press the button once more that opens the awaited field.
-  if (key === 'Enter' && awaited && letters && !defaultPrevented) return event.preventDefault();
-  // On a button, Space may press it once more.
-  const isBetweenWords = key === ' ' && letters && document.activeElement?.matches('body, [role="dialog"]');
+  // These would press the button once more that opens the awaited field.
+  const isAwaited = awaited && letters && !defaultPrevented && (key === 'Enter' || key === ' ');
+  if (isAwaited) event.preventDefault();
+  if (isAwaited && key === 'Enter') return;
+  const isBetweenWords =
+    key === ' ' && letters && (isAwaited || document.activeElement?.matches('body, [role="dialog"]'));
   // A prevented key has done something else, such as to choose from a menu.
   const isLetter =
     (/^\S$/u.test(key) || isBetweenWords) && !ctrlKey && !altKey && !metaKey && !defaultPrevented;
@@ -74,6 +76,8 @@ export async function awaitField<T>(code: Promise<T>): Promise<T> {
     return await code;
   } finally {
     awaited--;
+    // The wait is not the user's.
+    begunAt = performance.now();
   }
 }
 
