@@ -1317,6 +1317,8 @@ describe('a large upload', () => {
         controlAll(action);
       };
       device.write({ first: 'one' });
+      // No upload has begun, so this holds back nothing.
+      controlAll(action);
       await device.settle();
       assertBoth({ first: 'one' });
 

@@ -54,6 +54,10 @@ export class CloudWatcher {
     );
   }
 
+  get isComparing(): boolean {
+    return !!this.check && this.isComparisonDue;
+  }
+
   start(): void {
     this.syncCloudInterval = setInterval(() => {
       SyncLogger.out(this, '🔄 Sync Check');

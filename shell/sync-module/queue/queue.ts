@@ -60,6 +60,9 @@ export class Queue {
   /** Reaches the uploads that are not listed yet, down to versions that no comparison has found. */
   controlWaiting(action: keyof UploadControls): void {
     const { cloudWatcher, environment } = this.root;
+    const hasUploads =
+      this.currentFileUploads.size > 0 || this.queueItems.some((one) => one instanceof UploadFile);
+    if (!hasUploads && !this.isPaused && !cloudWatcher.isComparing) return;
     this.isPaused = action === 'pause';
     cloudWatcher.compareBesideUploads();
     if (action !== 'cancel') return;
