@@ -1300,8 +1300,12 @@ describe('a large upload', () => {
   });
 
   for (const action of ['pause', 'cancel'] as const)
-    it(`waits with all behind it when the user chooses to ${action} all`, async (test) => {
-      const { stage, device, assertBoth } = await synced(test, {}, { notify: (channel) => hear(channel) });
+    it(`waits with all others of that moment when the user chooses to ${action} all`, async (test) => {
+      const { stage, device, assertBoth } = await synced(
+        test,
+        {},
+        { now: () => new Date(), notify: (channel) => hear(channel) },
+      );
       const uploads = () => device.engine.getCurrentSyncFiles().map(({ filePath }) => filePath);
       const controlAll = (to: 'pause' | 'cancel' | 'resume') => {
         for (const path of ['', ...uploads()]) device.engine.controlUpload(path, to);
@@ -1309,22 +1313,33 @@ describe('a large upload', () => {
       let hear = (channel: string) => {
         if (channel !== 'sync-file-added' || uploads().length < 3) return;
         hear = () => undefined;
+        device.write({ 'not compared yet': 'one' });
         controlAll(action);
       };
-      const files = Object.fromEntries([...'1234567'].map((name) => [name, large.slice(CHUNK_SIZE) + name]));
-      device.write(files);
+      device.write({ first: 'one' });
+      // No upload has begun, so this holds back nothing.
+      controlAll(action);
       await device.settle();
-      stage.assertCloud({});
-      assert.equal(uploads().length, 3);
+      assertBoth({ first: 'one' });
+
+      const files = Object.fromEntries([...'1234567'].map((name) => [name, large.slice(CHUNK_SIZE) + name]));
+      device.write({ ...files, '../elsewhere/old': 'one' });
+      await device.settle();
+      stage.assertCloud({ first: 'one' });
+      assert.equal(uploads().length, action === 'pause' ? 3 : 0);
+
       await stage.upload('down', 'one');
       device.write({ up: 'two' });
+      device.move('../elsewhere', 'moved');
       await device.settle();
-      stage.assertCloud({ down: 'one' });
+      const later = { up: 'two', 'moved/': '', 'moved/old': 'one' };
+      stage.assertCloud({ first: 'one', down: 'one', ...(action === 'pause' ? { 'moved/': '' } : later) });
       assert.equal(device.list()['down'], 'one');
 
-      controlAll('resume');
+      if (action === 'pause') controlAll('resume');
+      else await device.stop().then(() => device.start());
       await device.settle();
-      assertBoth({ ...files, down: 'one', up: 'two' });
+      assertBoth({ ...files, ...later, first: 'one', down: 'one', 'not compared yet': 'one' });
     });
 
   it("replaces no colleague's file that came while it was paused", async (test) => {

@@ -17,8 +17,10 @@ const MAX_LISTED = 20;
 export class Queue {
   /** Paused ones included. */
   readonly currentFileUploads = new Set<UploadFile>();
-  /** The user has stopped all uploads. The next three are listed as paused, and a later comparison finds the others again. */
+  /** The user has paused all uploads. The next three are listed as paused, and a later comparison finds the others again. */
   isPaused = false;
+  /** When the user cancelled all uploads, until a comparison has found every version from before. */
+  cancelTime = 0;
   /** The next one comes last. */
   private queueItems: QueueOperation[] = [];
   private curItem?: QueueOperation;
@@ -55,11 +57,17 @@ export class Queue {
     this.told.clear();
   }
 
-  /** Reaches the uploads that are not listed yet. Cancelled ones come back as paused: nothing else would tell of them. */
+  /** Reaches the uploads that are not listed yet, down to versions that no comparison has found. */
   controlWaiting(action: keyof UploadControls): void {
-    this.isPaused = action !== 'resume';
-    this.root.cloudWatcher.compareBesideUploads();
-    if (action === 'cancel') for (const upload of this.currentFileUploads) upload.stop();
+    const { cloudWatcher, environment } = this.root;
+    const hasUploads =
+      this.currentFileUploads.size > 0 || this.queueItems.some((one) => one instanceof UploadFile);
+    if (!hasUploads && !this.isPaused && !cloudWatcher.isComparing) return;
+    this.isPaused = action === 'pause';
+    cloudWatcher.compareBesideUploads();
+    if (action !== 'cancel') return;
+    this.cancelTime = environment.now().getTime();
+    for (const upload of this.currentFileUploads) upload.cancel();
   }
 
   enqueue(operations: QueueOperation[]): void {

@@ -89,21 +89,20 @@ export class UploadFile extends QueueOperation implements UploadControls {
 
   /** This version is not sent before the next start. One that has failed only leaves the list: it is tried again. */
   cancel(): void {
-    if (!this.isOver) this.root.base.cancelled.set(this.path, this.file.md5);
-    this.stop();
-  }
-
-  /** A later comparison finds the file again. */
-  stop(): void {
     const filePath = this.root.folder.absolute(this.path);
-    this.cancellation.abort(new Error('The upload was cancelled.'));
+    if (!this.isOver) {
+      this.root.base.cancelled.set(this.path, this.file.md5);
+      this.cancellation.abort(new Error('The upload was cancelled.'));
+    }
     this.root.dropUpload(filePath);
     SyncLogger.out(this, `Stopped FileModel Sync for file "${filePath}"`);
   }
 
   private async upload(handle: FileHandle, folderId: number): Promise<void> {
     const { root, name, signal, replaces, knownIds } = this;
-    const { size } = await handle.stat();
+    const { size, ctimeMs } = await handle.stat();
+    if (Math.floor(ctimeMs) <= root.queue.cancelTime) this.cancel();
+    signal.throwIfAborted();
     await this.requireCloudUnchanged(folderId);
 
     const { path, md5, localId } = this.file;
