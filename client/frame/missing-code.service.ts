@@ -5,12 +5,10 @@ import {
   GlobalDialogMessageService,
   GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
-import { type MissingCode, missingCode$ } from '@core/dialogs/missing-code';
+import { type MissingCode, askFor, isReplaced, missingCode$ } from '@core/dialogs/missing-code';
 import { firstValueFrom } from 'rxjs';
 
 const { Cancel, Ok, Retry } = ErrorMessageReaction;
-/** A lost line may leave a request without any answer. */
-const PATIENCE_MS = 5000;
 
 /**
  * Code could not be fetched: the line is lost, and it can be had later, or a new version has replaced it on the server,
@@ -38,7 +36,7 @@ export class MissingCodeService {
       : this.messages.showErrorWithCustomReactions(GlobalErrorKey.NoConnection, address ? choices : [Ok]);
     const isWanted = (await firstValueFrom(question)) === Retry;
     // Without a server, the browser would replace the page by an error of its own.
-    const canReload = isOutdated && isWanted && !!(await ask(document.baseURI))?.ok;
+    const canReload = isOutdated && isWanted && !!(await askFor(document.baseURI))?.ok;
     this.isAsking = false;
     if (!isWanted) return;
     if (!isOutdated) return void this.router.navigateByUrl(address!);
@@ -56,14 +54,3 @@ export function tellFailedNavigation({ url, error }: NavigationError): void {
   console.error(`[ERROR] "${url}" could not be opened`, error);
   void inject(MissingCodeService).explain(error, url);
 }
-
-/** Only a server that answers, and lacks the file, has a new build. Some answer with a page in its place. */
-async function isReplaced(error: unknown): Promise<boolean> {
-  const [file] = /\w+:\/\/[^\s'"]+/.exec(String(error)) ?? [document.baseURI];
-  const answer = await ask(file);
-  if (!answer || answer.status >= 500) return false;
-  return !answer.ok || !answer.headers.get('content-type')?.includes('javascript');
-}
-
-const ask = (address: string): Promise<Response | null> =>
-  fetch(address, { cache: 'no-store', signal: AbortSignal.timeout(PATIENCE_MS) }).catch(() => null);

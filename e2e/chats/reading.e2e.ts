@@ -174,6 +174,8 @@ test('what somebody writes while pictures are on their way comes into view', asy
   upload();
   await expect(page.locator('app-chat-message', { hasText: 'Sent' })).toHaveCount(3);
   await expect(page.getByText('News 1.')).toBeInViewport();
+  await writeInCanteen(server, 1, 'Later');
+  await expect(page.getByText('Later 1.')).toBeInViewport();
 });
 
 test('the keyboard leads to the line and to the newest message, and stays in the list', async ({

@@ -190,6 +190,26 @@ it('is not up to date by an answer from before a sleep, nor while the server has
   expect(await service.isUpToDate()).toBe(false);
 });
 
+it('tells after a loss of the network that the line is back, once the server has answered on it', () => {
+  const [socket] = sockets;
+  socket.connect();
+  vi.advanceTimersByTime(1000);
+  socket.delay = 3000;
+  window.dispatchEvent(new Event('online'));
+  expect(told).toEqual([true]);
+  vi.advanceTimersByTime(3000);
+  expect(told).toEqual([true, true, '07:59:50']);
+
+  socket.delay = Infinity;
+  window.dispatchEvent(new Event('online'));
+  vi.advanceTimersByTime(10_000);
+  expect(told.slice(3)).toEqual([false]);
+  socket.delay = 0;
+  socket.connect();
+  vi.advanceTimersByTime(1000);
+  expect(told.slice(4)).toEqual([true, '07:59:54']);
+});
+
 it('gives a slow server the time that it needs', () => {
   const [socket] = sockets;
   const attempts: unknown[] = [];
@@ -232,6 +252,9 @@ it('takes a server at its word that answers no heartbeat, and keeps the line to 
   socket.connect();
   await vi.advanceTimersByTimeAsync(3000);
   expect(told).toEqual([true, false, true, '08:00:00']);
+  window.dispatchEvent(new Event('online'));
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(told.slice(4)).toEqual([true, '08:09:52']);
 });
 
 it('keeps its listeners when the address changes', () => {

@@ -106,7 +106,10 @@ export class SocketConnectionService {
         filter(() => this.connected),
         takeUntilDestroyed(),
       )
-      .subscribe(() => this.tellReconnected(this.lastConnectionDate));
+      .subscribe(() => {
+        this.missingSince ??= this.lastConnectionDate;
+        this.checkAuthentification();
+      });
     this.registerHandlers();
     this.socket = this.open({ ...connectionOptions, withCredentials: true });
     inject(DestroyRef).onDestroy(() => this.socket.disconnect());
@@ -295,9 +298,10 @@ export class SocketConnectionService {
         if (known === null) {
           // The library then builds the line anew.
           if (this.confirmsSessions && engine === socket.io.engine) engine.close();
+          else if (this.connected && this.isInterrupted) this.markUp();
         } else if (known) {
           this.heardUntil = askedAt;
-          if (!this.connected) this.markUp();
+          if (!this.connected || this.isInterrupted) this.markUp();
         } else {
           // The server forgot us while the line stayed up: whatever came since the last event is missing.
           if (this.connected) {
@@ -331,13 +335,11 @@ export class SocketConnectionService {
     this.lastConnectionDate = new Date();
     this.connected$.next(true);
     this.shell.shellBridge?.setInternetStatus(true);
-    if (missingSince) this.tellReconnected(missingSince);
+    if (missingSince) {
+      const since = new Date(missingSince.getTime() - deliveryTime);
+      this.reconnect$.next(this.clock.toServerTime(since));
+    }
     void this.clock.compare();
-  }
-
-  private tellReconnected(missingSince: Date): void {
-    const since = new Date(missingSince.getTime() - deliveryTime);
-    this.reconnect$.next(this.clock.toServerTime(since));
   }
 
   private lose(): void {

@@ -30,6 +30,13 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ChatPictureComponent } from '../list/chat-picture.component';
 import { chatTitle } from '@messaging/chats/chat-title';
 
+/** Fetched once for all heads, also while that fails. */
+let callButtons: Promise<Type<unknown>> | undefined;
+const loadCallButtons = () =>
+  (callButtons ??= fetchPatiently(() =>
+    import('@calls/entries/call-buttons').then((m) => m.CallButtonsComponent),
+  ));
+
 /** The title bar of the open chat. */
 @Component({
   selector: 'app-chat-head',
@@ -83,8 +90,7 @@ export class ChatHeadComponent {
   protected readonly callButtons = signal<Type<unknown> | null>(null);
 
   constructor() {
-    const load = () => import('@calls/entries/call-buttons').then((m) => m.CallButtonsComponent);
-    whenIdle(() => void fetchPatiently(load).then((buttons) => this.callButtons.set(buttons)));
+    whenIdle(() => void loadCallButtons().then((buttons) => this.callButtons.set(buttons)));
   }
 
   toggleFavorite(event: Event): void {

@@ -229,6 +229,13 @@ describe('ChatScrollerComponent', () => {
     expect(isInSight(51)).toBe(true);
     await set({ messages: [...messages(1, 52), ...pictures] });
     expect([isInSight(51), isInSight(52)]).toEqual([true, true]);
+
+    const sent = pictures.map((picture, at) => Object.assign(new Message(), picture, { id: 53 + at }));
+    heights.set({ 53: 300, 54: 300, 55: 300 });
+    await set({ messages: [...messages(1, 52), ...sent] });
+    expect(isInSight(52)).toBe(true);
+    await set({ messages: [...messages(1, 52), ...sent, ...messages(56, 56)] });
+    expect(distanceToEnd()).toBe(0);
   });
 
   it('opens at the oldest unread message, 100 pixels below the top, under its line', async () => {

@@ -200,7 +200,7 @@ export class ChatScrollerComponent {
   protected onScroll(): void {
     const followsEnd = this.isAtEnd() && this.loadedNewestMessage();
     const isOwnAct = this.place.note();
-    this.change(isOwnAct ? { followsEnd, restsAt: null } : { followsEnd });
+    this.change(isOwnAct ? { followsEnd, restsAt: null, arrived: null } : { followsEnd });
     if (isOwnAct && followsEnd) this.reachedEnd.emit();
     this.drawWhatIsNear();
     this.tellPosition();
@@ -300,7 +300,8 @@ export class ChatScrollerComponent {
     this.place.moveTo(row.nativeElement, room < 0 ? LABEL_ZONE : Math.min(room, LEAD));
     const isSearched = target.id === this.searchedMsgIndex();
     const followsEnd = this.isAtEnd() && this.loadedNewestMessage();
-    this.change({ followsEnd, arrived: null, ...(isSearched && { restsAt: null }) });
+    const isAboveOwn = target === this.view().arrived && room >= 0 && !followsEnd;
+    this.change({ followsEnd, arrived: isAboveOwn ? target : null, ...(isSearched && { restsAt: null }) });
     if (isSearched) this.highlight(target.id);
     return true;
   }

@@ -12,7 +12,10 @@ export interface ListView {
   readonly followsEnd: boolean;
   /** The beginning of what the user has not seen: until they scroll, it is not moved out of sight. */
   readonly restsAt: Message | null;
-  /** Came while the end was followed. It is yet to be shown, from its beginning: it may be taller than the screen. */
+  /**
+   * Came while the end was followed, and is shown from its beginning: it may be taller than the screen. Kept while only
+   * own messages hide the end, so that what comes next is shown as well.
+   */
   readonly arrived: Message | null;
 }
 
@@ -48,7 +51,7 @@ export function nextView(
     };
   }
   const restedAt = placeOf(view.restsAt);
-  const { followsEnd } = view;
+  const followsEnd = view.followsEnd || !!view.arrived;
   // What others write stands before the user's own messages that are on their way.
   const last = placeOf(view.messages.findLast((message) => message.id && placeOf(message) >= 0));
   const isNew = ({ ownMessage }: Message, at: number) => at > last && !ownMessage;
@@ -61,12 +64,13 @@ export function nextView(
   const restAt = isSecond ? firstNew : isMoved ? lineAt : restedAt;
   const restsAt = isSecond || messages[restAt]?.unread ? messages[restAt] : null;
   const most = sizeOf(view.range) + FIRST_ROWS;
-  const arrived = hasNew && firstNew === messages.findLastIndex(isNew) ? messages[firstNew] : null;
+  const isSingle = firstNew === messages.findLastIndex(isNew);
+  const arrived = messages[hasNew ? (isSingle ? firstNew : -1) : placeOf(view.arrived)] ?? null;
   // Thousands of missed messages may have come between two drawn rows.
   const end = followsEnd ? messages.length : Math.min(kept.end, kept.start + most);
   const range = { start: kept.start, end };
   const isInRange = !restsAt || covers(range, { start: restAt, end: restAt + 1 });
-  if (sizeOf(range) <= most && isInRange) return { ...view, messages, range, restsAt, arrived };
+  if (sizeOf(range) <= most && isInRange) return { ...view, messages, range, followsEnd, restsAt, arrived };
   // Only what comes into sight of many new messages shows at once, before the rows around it are drawn.
   const goal = restsAt ? restAt : messages.length;
   return { ...view, messages, range: rowsAround(messages, goal), phase: 'in sight', restsAt, arrived };
