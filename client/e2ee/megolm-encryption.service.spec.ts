@@ -251,7 +251,10 @@ describe('writing', () => {
     if (!text) devices.renewKeys(2);
     const [next] = await devices.add(2);
     await next.read(message);
-    if (text) return expectToRead(next, message, text);
+    if (text) {
+      await expectToRead(next, message, text);
+      return devices.until(async () => !(await ann.window.service.owesKeys()));
+    }
     const isOwed = ({ key }: Json) => key.startsWith('OwedKey/');
     await devices.until(async () => !(await stored(ann, IndexedDBStore.CryptoDB_GeneralDS)).some(isOwed));
     await expectToRead(next, await ann.write('later'), 'later');

@@ -10,6 +10,7 @@ import { StorageKey } from '@core/storage/storage-keys';
 import { PendingUploadsService } from '@files/entries/pending-uploads';
 import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { TransferActivityService } from '@files/entries/transfer-activity';
+import { DeviceEncryption } from '@crypto/device-encryption';
 import { ButtonComponent } from '@kit/button/button.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { CardComponent } from '@kit/panels/card.component';
@@ -42,6 +43,7 @@ export class SignOutSettingsComponent {
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
   private readonly session = inject(TolvarinService);
+  private readonly encryption = inject(DeviceEncryption);
   private readonly unsent = inject(UnsentMessagesService);
   private readonly uploads = inject(PendingUploadsService);
   private readonly recorder = inject(ScreenRecorder);
@@ -68,6 +70,7 @@ export class SignOutSettingsComponent {
       title: 'dashboard.settings.signOut.modal.title',
       message: [
         ...(lost.length ? [...lost, say('lost')] : [say('desc')]),
+        ...((await this.encryption.owesKeys()) ? [say('absent')] : []),
         ...(endsOther ? [say('other')] : []),
         ...(folders.length ? [say('syncs', { folders: folders.join(', ') })] : []),
       ].join(' '),
