@@ -150,12 +150,9 @@ export class CloudRightUploadComponent {
     for (const { id, isSyncFile } of this.uploading()) if (isSyncFile) this.sync.pause(id);
   }
 
-  /** Paused uploads must be among the first: waiting ones start by themselves. */
   protected resumeAll(): void {
-    const pausedFirst = this.resumable().toSorted(
-      (a, b) => Number(b.state === Paused) - Number(a.state === Paused),
-    );
-    for (const { id, isSyncFile } of pausedFirst.slice(0, maxParallelUploads)) {
+    this.sync.controlWaiting('resume');
+    for (const { id, isSyncFile } of this.resumable()) {
       if (isSyncFile) this.sync.resume(id);
       else this.queue.resumeUpload(id);
     }
