@@ -139,13 +139,20 @@ test("the transfers panel lists the sync's uploads once each, and lets three run
   await expect(rows).toHaveCount(0);
 });
 
-test('one press resumes the uploads of all synced folders', async ({ page }) => {
+test('one press resumes the uploads of all synced folders, and clearing failed ones holds back nothing', async ({
+  page,
+}) => {
   const names = ['a', 'b', 'c', 'd', 'e', 'f'];
   const paths = names.map((name) => `/${name}`);
-  const { callsOf } = await openUploads(
+  const { callsOf, rows } = await openUploads(
     page,
     names.map((name) => upload(name, paused)),
   );
   await button(page, 'Resume uploads').click();
   await expect.poll(() => callsOf('resumeFileSync').flat()).toEqual(['', ...paths]);
+
+  for (const name of names) await report(page, upload(name, failed));
+  await button(page, 'Cancel uploads').click();
+  await expect(rows).toHaveCount(0);
+  expect(callsOf('cancelFileSync').flat()).toEqual(paths);
 });

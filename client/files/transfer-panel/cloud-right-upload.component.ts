@@ -158,9 +158,10 @@ export class CloudRightUploadComponent {
     }
   }
 
+  /** With nothing but failed uploads it only empties the list: the sync tries them again. */
   protected cancelAll(): void {
+    if (this.isUploading() || this.resumable().length) this.sync.controlWaiting('cancel');
     this.queue.cancelAll();
-    this.sync.controlWaiting('cancel');
     for (const { filePath } of this.sync.list()) this.sync.cancel(filePath);
   }
 
