@@ -98,26 +98,30 @@ test('a folder counts as synced only once it is registered, and until its remova
   await expect.poll(() => callsOf('removeSyncFolder')).toEqual([[{ id: bound.folderId }]]);
 });
 
-test("the transfers panel lists the sync's uploads once each, and lets three run", async ({ page }) => {
-  const upload = (name: string, more: Partial<IPCFileUpload> = {}): IPCFileUpload => ({
-    ...{ name, filePath: `/${name}`, size: 5e7, uploadProgress: 1, uploadSpeed: 2e6, folderId: 1 },
-    ...{ isUploading: true, uploadingError: false, isSyncFile: true, done: false, ...more },
-  });
-  const report = (file: IPCFileUpload) =>
-    page.evaluate((one) => listeners['onUpdateSyncProgress'](one.filePath, one), file);
-  const failed = { isUploading: false, uploadingError: true, uploadProgress: undefined };
-  const callsOf = await pretendShell(page, {
-    getCurrentSyncFiles: () => [
-      upload('a.pdf'),
-      upload('b.zip'),
-      upload('c.txt', failed),
-      upload('d.mp4', { isUploading: false }),
-    ],
-  });
+const upload = (name: string, more: Partial<IPCFileUpload> = {}): IPCFileUpload => ({
+  ...{ name, filePath: `/${name}`, size: 5e7, uploadProgress: 1, uploadSpeed: 2e6, folderId: 1 },
+  ...{ isUploading: true, uploadingError: false, isSyncFile: true, done: false, ...more },
+});
+const paused = { isUploading: false };
+const failed = { ...paused, uploadingError: true, uploadProgress: undefined };
+const report = (page: Page, file: IPCFileUpload) =>
+  page.evaluate((one) => listeners['onUpdateSyncProgress'](one.filePath, one), file);
+
+async function openUploads(page: Page, running: IPCFileUpload[]) {
+  const callsOf = await pretendShell(page, { getCurrentSyncFiles: () => running });
   await openStorage(page);
   await page.locator('app-transfers-button button').click();
   await page.getByRole('tab', { name: 'Uploads' }).click();
-  const rows = page.locator('app-transfer-row');
+  return { callsOf, rows: page.locator('app-transfer-row') };
+}
+
+test("the transfers panel lists the sync's uploads once each, and lets three run", async ({ page }) => {
+  const { callsOf, rows } = await openUploads(page, [
+    upload('a.pdf'),
+    upload('b.zip'),
+    upload('c.txt', failed),
+    upload('d.mp4', paused),
+  ]);
   await expect(rows).toHaveText([/a\.pdf/, /b\.zip/, /Failed/, /Paused/]);
   await expect(rows.first().getByRole('progressbar')).toHaveAttribute('aria-valuenow', '1');
 
@@ -125,12 +129,30 @@ test("the transfers panel lists the sync's uploads once each, and lets three run
   await expect(rows).toHaveText([/a\.pdf/, /b\.zip/, /c\.txt.*\/s/, /Paused/]);
   const resume = rows.last().getByRole('button', { name: 'Resume' });
   await resume.click();
-  await report(upload('a.pdf', { uploadProgress: 100, done: true }));
+  await report(page, upload('a.pdf', { uploadProgress: 100, done: true }));
   await expect(rows).toHaveCount(3);
   await resume.click();
   await button(page, 'Cancel uploads').click();
   await expect.poll(() => callsOf('cancelFileSync').flat()).toEqual(['', '/b.zip', '/c.txt', '/d.mp4']);
   expect(callsOf('resumeFileSync')).toEqual([['/d.mp4']]);
-  await report(upload('b.zip', failed));
+  await report(page, upload('b.zip', failed));
   await expect(rows).toHaveCount(0);
+});
+
+test('one press resumes the uploads of all synced folders, and clearing failed ones holds back nothing', async ({
+  page,
+}) => {
+  const names = ['a', 'b', 'c', 'd', 'e', 'f'];
+  const paths = names.map((name) => `/${name}`);
+  const { callsOf, rows } = await openUploads(
+    page,
+    names.map((name) => upload(name, paused)),
+  );
+  await button(page, 'Resume uploads').click();
+  await expect.poll(() => callsOf('resumeFileSync').flat()).toEqual(['', ...paths]);
+
+  for (const name of names) await report(page, upload(name, failed));
+  await button(page, 'Cancel uploads').click();
+  await expect(rows).toHaveCount(0);
+  expect(callsOf('cancelFileSync').flat()).toEqual(paths);
 });

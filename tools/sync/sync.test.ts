@@ -239,6 +239,23 @@ describe('changes', () => {
     assertBoth({ 'in/': '', 'in/new': 'two', kept: 'one', edited: 'four', arriving: 'five' });
   });
 
+  it('keeps what a colleague moves out of a folder while that is being deleted', async (test) => {
+    const { stage, device, assertBoth } = await synced(
+      test,
+      { 'in/out/1': 'one', 'in/out/2': 'two', 'in/out/empty/': '' },
+      through(async (post, send) => {
+        const answer = await send(post);
+        if (post.url.pathname === '/file/delete')
+          await stage.call('/folder/move', { folder_id: out, parent_id: stage.folderId });
+        return answer;
+      }),
+    );
+    const out = stage.cloudId('in/out/');
+    device.remove('in');
+    await device.settle();
+    assertBoth({ 'out/': '', 'out/2': 'two', 'out/empty/': '' });
+  });
+
   it('brings an edit that a server keeps under the old id, where the file was deleted', async (test) => {
     const { stage, device, assertBoth } = await synced(test, { file: 'one' });
     const file = state.files.get(stage.cloudId('file'))!;

@@ -25,7 +25,7 @@ export class SyncUploads {
   }
 
   /** Those that wait for their turn are not listed. */
-  controlWaiting(action: 'pause' | 'cancel'): void {
+  controlWaiting(action: 'pause' | 'resume' | 'cancel'): void {
     this.bridge?.[`${action}FileSync`]('');
   }
 

@@ -150,20 +150,18 @@ export class CloudRightUploadComponent {
     for (const { id, isSyncFile } of this.uploading()) if (isSyncFile) this.sync.pause(id);
   }
 
-  /** Paused uploads must be among the first: waiting ones start by themselves. */
   protected resumeAll(): void {
-    const pausedFirst = this.resumable().toSorted(
-      (a, b) => Number(b.state === Paused) - Number(a.state === Paused),
-    );
-    for (const { id, isSyncFile } of pausedFirst.slice(0, maxParallelUploads)) {
+    this.sync.controlWaiting('resume');
+    for (const { id, isSyncFile } of this.resumable()) {
       if (isSyncFile) this.sync.resume(id);
       else this.queue.resumeUpload(id);
     }
   }
 
+  /** With nothing but failed uploads it only empties the list: the sync tries them again. */
   protected cancelAll(): void {
+    if (this.isUploading() || this.resumable().length) this.sync.controlWaiting('cancel');
     this.queue.cancelAll();
-    this.sync.controlWaiting('cancel');
     for (const { filePath } of this.sync.list()) this.sync.cancel(filePath);
   }
 

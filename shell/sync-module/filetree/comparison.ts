@@ -238,7 +238,9 @@ export class Comparison {
       if (content !== 'goes') return content;
       // The trash takes a local folder whole.
       if (!cloud) this.removals.length = removalsBefore;
-      this.removals.push(cloud ? new RemoveCloudDir(cloud) : new RemoveLocalDir(path));
+      this.removals.push(
+        cloud ? new RemoveCloudDir(cloud, this.deletedAround(path)) : new RemoveLocalDir(path),
+      );
       return 'goes';
     } else if (local) operations.push(new CreateCloudDir(local));
     else if (this.isTakenLocally(path)) return 'stays';
@@ -276,7 +278,7 @@ export class Comparison {
       else operations.push(new UploadFile(local));
     } else if (cloud) {
       if (isUserRemoval(item, cloud.id) && cloud.md5 === item!.md5)
-        return this.remove(new RemoveCloudFile(cloud));
+        return this.remove(new RemoveCloudFile(cloud, this.deletedAround(path)));
       if (!this.isTakenLocally(path)) operations.push(new DownloadFile(cloud));
     }
     return 'stays';
@@ -287,6 +289,14 @@ export class Comparison {
     const isTaken = !!this.local.get(otherKind(path));
     this.plan.isPartial ||= isTaken;
     return isTaken;
+  }
+
+  /** A colleague may move one of them away before all is deleted, and it then keeps what it still holds. */
+  private deletedAround(path: string): CloudDirectory[] {
+    const { local, cloud } = this;
+    return [...upFrom(parentOf(path))].flatMap(
+      (dir) => (!local.directories.has(dir) && cloud.directories.get(dir)) || [],
+    );
   }
 
   private remove(operation: QueueOperation): Outcome {

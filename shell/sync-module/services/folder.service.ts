@@ -1,4 +1,5 @@
 import type { SyncPath } from '@base/folder-sync';
+import type { CloudDirectory } from '../filetree/sync-tree';
 import {
   type File,
   type Folder,
@@ -52,6 +53,12 @@ export class FolderService {
 
   async info(folderId: number, signal?: AbortSignal): Promise<Folder> {
     return readFolder((await this.api.call('/folder/info', { folder_id: folderId }, signal)).content);
+  }
+
+  /** Whether it still lies there under that name. */
+  async isAt({ id, name, folderId }: CloudDirectory, signal?: AbortSignal): Promise<boolean> {
+    const now = await this.info(id, signal);
+    return now.name === name && now.parentId === folderId;
   }
 
   async isInEncryptedChat({ type, typeId }: Owner, signal?: AbortSignal): Promise<boolean> {

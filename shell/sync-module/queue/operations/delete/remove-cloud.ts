@@ -6,14 +6,22 @@ import { SyncLogger } from '../../../sync-logger';
 import { QueueOperation, type Run } from '../queue-operation';
 
 export class RemoveCloudFile extends QueueOperation {
-  constructor(private readonly file: CloudFile) {
+  constructor(
+    private readonly file: CloudFile,
+    /** The deleted folders around it. */
+    private readonly around: CloudDirectory[],
+  ) {
     super(file.path);
   }
 
   async task({ root, signal }: Run): Promise<void> {
-    const { path, file } = this;
+    const { path, file, around } = this;
     const service = root.syncService.file;
-    if (!(await service.isAt(file, signal)) || !(await root.folder.isDeleted(path, 'file')))
+    const areInPlace = await Promise.all([
+      service.isAt(file, signal),
+      ...around.map((dir) => root.syncService.folder.isAt(dir, signal)),
+    ]);
+    if (areInPlace.includes(false) || !(await root.folder.isDeleted(path, 'file')))
       throw new Error(`${path} has changed.`);
     root.base.mark(root.base.at(path), { isDeleting: true });
     await forgetAfter(service.delete(file.id, signal), root, path);
@@ -23,19 +31,18 @@ export class RemoveCloudFile extends QueueOperation {
 
 /** Its files have gone one by one before. */
 export class RemoveCloudDir extends QueueOperation {
-  constructor(private readonly dir: CloudDirectory) {
+  constructor(
+    private readonly dir: CloudDirectory,
+    private readonly around: CloudDirectory[],
+  ) {
     super(dir.path);
   }
 
   async task({ root, signal }: Run): Promise<void> {
-    const { path, dir } = this;
+    const { path, dir, around } = this;
     const service = root.syncService.folder;
-    const now = await service.info(dir.id, signal);
-    if (
-      now.name !== dir.name ||
-      now.parentId !== dir.folderId ||
-      !(await root.folder.isDeleted(path, 'folder'))
-    )
+    const areInPlace = await Promise.all([dir, ...around].map((one) => service.isAt(one, signal)));
+    if (areInPlace.includes(false) || !(await root.folder.isDeleted(path, 'folder')))
       throw new Error(`${path} has changed.`);
     // The server has no call that deletes only an empty folder, so nothing may come between these two. Other listings may
     // leave an empty list out, and so could an answer that went wrong.
