@@ -474,13 +474,14 @@ export class MessageHistory {
     return at > 0 || (at === 0 && this.hasOldest()) ? messages[at] : null;
   }
 
-  /** Messages that come while the user is elsewhere, after one that they have read. */
+  /** Messages that come while the user is elsewhere, after one that they have read. Own ones may arrive between them. */
   private findNextUnread(added: readonly Message[]): Message | null {
     const news = new Set(added.filter(isUnread));
     if (!news.size) return null;
     const messages = this.list();
     const at = messages.findIndex((message) => news.has(message));
-    return at > 0 && !isUnread(messages[at - 1]) ? messages[at] : null;
+    const before = messages.slice(0, at).findLast(({ ownMessage }) => !ownMessage);
+    return at > 0 && !(before && isUnread(before)) ? messages[at] : null;
   }
 
   private merge(incoming: readonly Message[]): readonly Message[] {
