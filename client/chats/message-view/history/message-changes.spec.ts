@@ -2,6 +2,7 @@ import { GeoLocation, LinkPreview, Message, MessageTypeEnum } from '@core/models
 import { expect, it } from 'vitest';
 import {
   type MessageChange,
+  afterChanges,
   changed,
   deletion,
   inLatestState,
@@ -14,8 +15,7 @@ import {
 const place = (more: Partial<GeoLocation> = {}) =>
   Object.assign(new GeoLocation(), { latitude: '54', longitude: '9' }, more);
 const hello = changed(new Message(), { id: 1, text: 'Hallo', decrypted: true });
-const after = (message: Message, ...changes: MessageChange[]) =>
-  changes.reduce((latest, { concerns, apply }) => (concerns(latest) ? apply(latest) : latest), message);
+const after = (message: Message, ...changes: MessageChange[]) => afterChanges(message, changes);
 
 it('keeps a translation until the text is edited, and drops one that arrives for the former text', () => {
   const translated = translation(hello, 'Hello');

@@ -9,6 +9,9 @@ export interface MessageChange {
   apply: (message: Message) => Message;
 }
 
+export const afterChanges = (message: Message, changes: readonly MessageChange[]): Message =>
+  changes.reduce((latest, { concerns, apply }) => (concerns(latest) ? apply(latest) : latest), message);
+
 export const changed = (message: Message, changes: Partial<Message>): Message =>
   Object.assign(new Message(), message, changes);
 

@@ -98,6 +98,30 @@ describe('MessageHistory', () => {
     expect(texts()).toBe('1 2 picture refused 4 kept');
   });
 
+  it.each([
+    ['before its answer', []],
+    ["between the server's copy and the answer", [message(2)]],
+  ])('shows that others have read an own message when that is told %s', async (_, copies) => {
+    const history = new MessageHistory(new Server(1).fetch);
+    await history.open();
+    history.add(message(0, { localId: 'mine', verification: 'v2' }));
+    for (const copy of copies) history.add(copy);
+    history.apply(newVersion(message(2, { seenByOthers: true })));
+    history.replace('mine', message(2, { localId: 'mine' }));
+    expect(history.messages()[1]).toMatchObject({ id: 2, localId: 'mine', seenByOthers: true });
+  });
+
+  it('leaves the line before the first unread message when own pictures arrive among the others', async () => {
+    const history = new MessageHistory(new Server(1).fetch);
+    await history.open();
+    const written = { localId: 'picture', ownMessage: true };
+    history.add(message(0, written));
+    history.add(message(2, { unread: true }));
+    history.replace('picture', message(3, written));
+    history.add(message(4, { unread: true }));
+    expect([ids(history), history.firstUnread()?.id]).toEqual([upTo(1, 4), 2]);
+  });
+
   it('takes a deleted file out of every message that holds it', () => {
     const history = new MessageHistory(new Server(0).fetch);
     const file = Object.assign(new CloudFile(), { id: 7 });

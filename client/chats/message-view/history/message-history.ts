@@ -5,7 +5,7 @@ import type { Page } from '@api/page';
 import type { Message } from '@core/models/chats/message';
 import { ApiError } from '@core/request/api-error';
 import { MAX_UNREAD, PAGE, firstPageSize } from './early-messages.service';
-import { type MessageChange, inLatestState } from './message-changes';
+import { type MessageChange, afterChanges, inLatestState, newVersion } from './message-changes';
 import { isOnItsWay, mergeMessages, messageKey, replaceMessage } from './loaded-messages';
 
 /** A message to show among those around it. */
@@ -61,6 +61,8 @@ export class MessageHistory {
   private arrivals: Message[] = [];
   /** What happened to messages while pages were on their way, which may hold them as they were before. */
   private changesMeanwhile: MessageChange[] = [];
+  /** What happened to unknown messages while own ones were on their way: a reader may be told of before the answer. */
+  private earlyChanges: MessageChange[] = [];
   private newestBeforeDisconnect?: number;
   /** What arrives after a disconnect before the missed messages, and belongs behind them. undefined while none are missed. */
   private afterMissed?: Message[];
@@ -132,9 +134,13 @@ export class MessageHistory {
 
   /** Puts a message in the place of the one with the given key. Where that has none, it is taken in like a new one. */
   replace(key: string | number, message: Message): void {
-    if (!this.list().some((listed) => messageKey(listed) === key)) return void this.add(message);
-    this.list.update((messages) => replaceMessage(messages, key, message));
-    this.onLoaded([message]);
+    const shown = this.list().find((listed) => messageKey(listed) === key);
+    if (!shown) return void this.add(message);
+    // Where the server's copy came another way, it has followed what happened since.
+    const latest = afterChanges(message, shown.id ? [newVersion(shown)] : this.earlyChanges);
+    this.list.update((messages) => replaceMessage(messages, key, latest));
+    if (!this.list().some(isOnItsWay)) this.earlyChanges = [];
+    this.onLoaded([latest]);
   }
 
   remove(key: string | number): void {
@@ -159,7 +165,10 @@ export class MessageHistory {
         .filter(concerns)
         .map((message) => [message, apply(message)]),
     );
-    if (!changed.size) return false;
+    if (!changed.size) {
+      if (this.list().some(isOnItsWay)) this.earlyChanges.push(change);
+      return false;
+    }
     this.list.update((messages) => messages.map((message) => changed.get(message) ?? message));
     this.onLoaded([...changed.values()]);
     return true;
@@ -237,6 +246,7 @@ export class MessageHistory {
     this.failed = undefined;
     this.missingSince = undefined;
     this.changesMeanwhile = [];
+    this.earlyChanges = [];
     // Of a new stretch, nothing is missed unless the line is still down.
     this.afterMissed = this.afterMissed && !this.isCatchingUp ? [] : undefined;
     this.list.set([]);
@@ -429,12 +439,7 @@ export class MessageHistory {
   }
 
   private upToDate(messages: readonly Message[]): Message[] {
-    return messages.map((fetched) =>
-      this.changesMeanwhile.reduce(
-        (message, { concerns, apply }) => (concerns(message) ? apply(message) : message),
-        fetched,
-      ),
-    );
+    return messages.map((message) => afterChanges(message, this.changesMeanwhile));
   }
 
   private reviewedFrom(since: number): number {
@@ -469,13 +474,14 @@ export class MessageHistory {
     return at > 0 || (at === 0 && this.hasOldest()) ? messages[at] : null;
   }
 
-  /** Messages that come while the user is elsewhere, after one that they have read. */
+  /** Messages that come while the user is elsewhere, after one that they have read. Own ones may arrive between them. */
   private findNextUnread(added: readonly Message[]): Message | null {
     const news = new Set(added.filter(isUnread));
     if (!news.size) return null;
     const messages = this.list();
     const at = messages.findIndex((message) => news.has(message));
-    return at > 0 && !isUnread(messages[at - 1]) ? messages[at] : null;
+    const before = messages.slice(0, at).findLast(({ ownMessage }) => !ownMessage);
+    return at > 0 && !(before && isUnread(before)) ? messages[at] : null;
   }
 
   private merge(incoming: readonly Message[]): readonly Message[] {
