@@ -62,7 +62,8 @@ export function createCompany(
     online_payment: false,
     freemium: false,
     provider: '',
-    features: [],
+    // No page of the administration offers it.
+    features: ['files-e2e'],
     marketplace_modules: [],
     maps: [],
     settings: structuredClone(defaultCompanySettings),
