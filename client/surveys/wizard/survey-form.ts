@@ -106,7 +106,7 @@ export class SurveyForm {
       rule(1, 'noName', !name.trim()) ??
       rule(1, 'wrongTimeRange', !!startTime && !!endTime && endTime <= startTime) ??
       rule(1, 'wrongFormat', this.schedulingToggled && !(startTime && endTime)) ??
-      rule(1, 'isOver', !isDraft && !!endTime && endTime.getTime() <= Date.now()) ??
+      rule(1, 'isOver', !isDraft && !this.isRunning && !!endTime && endTime.getTime() <= Date.now()) ??
       questionRule('noQuestion', (question) => !isDraft && !question.name.trim()) ??
       questionRule('noAnswer', ({ answers }) => !isDraft && answers.length < 2) ??
       questionRule('wrongAnswerLimit', ({ answerLimit }) => answerLimit === '') ??

@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { type Navigation, Router } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 
 import { awaitField, takeStrayKeys, typeAhead } from './typed-ahead';
@@ -111,10 +112,14 @@ describe('with message fields', () => {
     expect(typedFrom('call', { key: 'T' })).toBe('call');
   });
 
-  it('keeps letters for a field whose code is on its way', async () => {
+  it.each(['field whose code', 'page that'])('keeps letters for a %s is on its way', async (what) => {
     setUp();
     let arrive!: () => void;
-    const code = awaitField(new Promise<void>((resolve) => (arrive = resolve)));
+    const isHere = new Promise<void>((resolve) => (arrive = resolve));
+    const isPage = what.startsWith('page');
+    const code = isPage ? isHere : awaitField(isHere);
+    const navigation = isPage ? ({} as Navigation) : null;
+    vi.spyOn(TestBed.inject(Router), 'currentNavigation').mockReturnValue(navigation);
     expect(typedFrom('call', { key: 'T' })).toBe('call');
     for (const key of ['Enter', ' ']) expect(press(find('call'), { key }), 'pressed again').toBe(false);
     press(find('call'), { key: 'o' });

@@ -40,12 +40,12 @@ addEventListener('keydown', (event) => {
   }
   // Where nothing has the focus, Enter does nothing, and the name typed before it is still meant for the field.
   if (key === 'Shift' || (key === 'Enter' && target === document.body && !defaultPrevented)) return;
-  // These would press the button once more that opens the awaited field.
-  const isAwaited = awaited && letters && !defaultPrevented && (key === 'Enter' || key === ' ');
-  if (isAwaited) event.preventDefault();
-  if (isAwaited && key === 'Enter') return;
+  // These would press the button once more that opens the field to come.
+  const isForField = letters && !defaultPrevented && (key === 'Enter' || key === ' ') && isFieldComing();
+  if (isForField) event.preventDefault();
+  if (isForField && key === 'Enter') return;
   const isBetweenWords =
-    key === ' ' && letters && (isAwaited || document.activeElement?.matches('body, [role="dialog"]'));
+    key === ' ' && letters && (isForField || document.activeElement?.matches('body, [role="dialog"]'));
   // A prevented key has done something else, such as to choose from a menu.
   const isLetter =
     (/^\S$/u.test(key) || isBetweenWords) && !ctrlKey && !altKey && !metaKey && !defaultPrevented;
@@ -55,6 +55,10 @@ addEventListener('keydown', (event) => {
   if (!letters) begunAt = performance.now();
   letters = isLetter && !document.activeElement?.matches(takesText) ? letters + key : '';
 });
+
+/** The next page may bring one, too. */
+const isFieldComing = (): boolean =>
+  awaited > 0 || [...composers].some(({ router }) => router.currentNavigation());
 
 /** Whether the last keys were letters that no field has taken. */
 export const hasTypedAhead = (): boolean => letters !== '';
@@ -118,8 +122,7 @@ function editFromAfar(event: KeyboardEvent): void {
 function findComposer(): Pick<Composer, 'field' | 'resume'> | undefined {
   const [first] = composers;
   const isTaken = () => !!document.activeElement?.closest(usesLetters);
-  // The next page may bring a field, too.
-  if (!first || awaited || first.router.currentNavigation() || isTaken()) return undefined;
+  if (!first || isFieldComing() || isTaken()) return undefined;
   // What the last click has opened may take the letter as soon as it is drawn.
   first.app.tick();
   if (isTaken()) return undefined;
