@@ -75,6 +75,24 @@ test('a conversation begins anew when both members have made new keys, and so lo
   await expect(other.locator('app-chat-message').getByText('We can write again')).toBeVisible();
 });
 
+test('what is written to a conversation that is just getting its key waits for that', async ({
+  page,
+  server,
+}) => {
+  const { state, faults } = server;
+  const [own] = placesOf(server);
+  const chat = state.conversations.all().find((one) => placeOfChat(one) === own.chat)!;
+  state.conversations.update(chat, { encrypted: false });
+  await signIn(page);
+  faults.next('/message/encryptionUpgradeAvailable', { late: 1500 });
+  await openChat(page, 'Mara Lindqvist');
+  await page.getByRole('textbox', { name: 'Write to' }).fill('Between us');
+  await page.keyboard.press('Enter');
+  await expect(page.locator('app-chat-message', { hasText: 'Between us' })).toContainText('Sent');
+  const last = state.messages.all().at(-1)!;
+  expect([last.encrypted, last.text === 'Between us']).toEqual([true, false]);
+});
+
 test('a device asks for the new keys that its user has made elsewhere', async ({ page, server }) => {
   const { faults, state } = server;
   faults.isSparse = true;

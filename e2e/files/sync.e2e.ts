@@ -139,6 +139,17 @@ test("the transfers panel lists the sync's uploads once each, and lets three run
   await expect(rows).toHaveCount(0);
 });
 
+test('the buttons for all uploads stay between two small files of a sync', async ({ page }) => {
+  const { rows } = await openUploads(page, [upload('1.txt')]);
+  const cancel = await button(page, 'Cancel uploads').elementHandle();
+  await report(page, upload('1.txt', { uploadProgress: 100, done: true }));
+  await page.evaluate((next) => listeners['onSyncFileAdded'](next), upload('2.txt'));
+  await expect(rows).toHaveText([/2\.txt/]);
+  expect(await cancel!.isVisible()).toBe(true);
+  await report(page, upload('2.txt', { uploadProgress: 100, done: true }));
+  await expect(rows).toHaveCount(0);
+});
+
 test('one press resumes the uploads of all synced folders, and clearing failed ones holds back nothing', async ({
   page,
 }) => {

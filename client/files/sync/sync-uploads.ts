@@ -2,6 +2,8 @@ import { DestroyRef, inject, Injectable, signal } from '@angular/core';
 import type { IPCFileUpload } from '@base/folder-sync';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 
+const PAUSE_MS = 2000;
+
 /** The uploads that the shell's file sync is running. Provided by the panel, and follows them while it is open. */
 @Injectable()
 export class SyncUploads {
@@ -9,6 +11,8 @@ export class SyncUploads {
 
   private readonly uploads = signal<readonly IPCFileUpload[]>([]);
   readonly list = this.uploads.asReadonly();
+  /** Between two small files the list would be empty for a moment, and a press on one of its buttons would miss. */
+  private lastDone?: IPCFileUpload;
 
   constructor() {
     if (!this.bridge) return;
@@ -45,13 +49,26 @@ export class SyncUploads {
 
   /** A file that is tried again takes the place of its failed upload. */
   private add(upload: IPCFileUpload): void {
+    this.dropLastDone();
     if (!this.list().some(({ filePath }) => filePath === upload.filePath))
       this.uploads.update((list) => [...list, upload]);
     this.update(upload.filePath, upload);
   }
 
   private update(path: string, upload: IPCFileUpload | undefined): void {
-    const latest = upload && upload.uploadProgress !== 100 ? [upload] : [];
+    const isDone = upload?.uploadProgress === 100;
+    const [first, ...others] = this.list();
+    if (isDone && first?.filePath === path && !others.length) {
+      this.lastDone = first;
+      setTimeout(() => this.lastDone === first && this.dropLastDone(), PAUSE_MS);
+      return;
+    }
+    const latest = upload && !isDone ? [upload] : [];
     this.uploads.update((list) => list.flatMap((listed) => (listed.filePath === path ? latest : [listed])));
+  }
+
+  private dropLastDone(): void {
+    this.uploads.update((list) => list.filter((upload) => upload !== this.lastDone));
+    this.lastDone = undefined;
   }
 }

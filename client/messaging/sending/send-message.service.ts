@@ -17,6 +17,7 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { Store } from '@ngrx/store';
 import { type Observable, catchError, filter, firstValueFrom, forkJoin, map, of } from 'rxjs';
 import { ChatService } from '../chats/chat.service';
+import { ChatUpgradesService } from '../chats/chat-upgrades.service';
 import { fileContent, textContent } from '../receiving/megolm-content';
 import { MegolmEncryption } from './megolm-encryption';
 import { MessageAttachmentsService } from './message-attachments.service';
@@ -37,6 +38,7 @@ export class SendMessageService {
   private readonly messages = inject(MessageService);
   private readonly links = inject(LinkService);
   private readonly chats = inject(ChatService);
+  private readonly upgrades = inject(ChatUpgradesService);
   private readonly attachments = inject(MessageAttachmentsService);
   private readonly readableFiles = inject(ReadableFiles);
   private readonly companies = this.store.selectSignal(selectCompanies);
@@ -47,6 +49,7 @@ export class SendMessageService {
     queued: Queued = { queuedAt: performance.now(), companyId: null },
   ): Promise<Message | null> {
     const given = message.chat!;
+    await this.upgrades.isOver(given);
     // The message may have waited while the chat got another key. What was written to an encrypted chat stays secret.
     const latest = this.chats.findChat(given.id, given.type);
     const chat = latest && (latest.encrypted || !given.encrypted) ? latest : given;

@@ -10,8 +10,9 @@ import { KeySignatureStatusEnum as Status } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { ChatService } from '@messaging/chats/chat.service';
+import { ChatUpgradesService } from '@messaging/chats/chat-upgrades.service';
 import type { ReceivedChatKey } from '@messaging/events/socket.service';
-import { firstValueFrom } from 'rxjs';
+import { firstValueFrom, type Observable } from 'rxjs';
 
 /** The signature errors for which an upgrade of a channel is explained; others are left for the next opening. */
 const signatureErrors: readonly (string | undefined)[] = [
@@ -26,6 +27,7 @@ export class ChatKeyCareService {
   private readonly encryption = inject(EncryptionService);
   private readonly security = inject(SecurityService);
   private readonly chats = inject(ChatService);
+  private readonly upgrades = inject(ChatUpgradesService);
   private readonly messages = inject(MessageService);
   private readonly channels = inject(ChannelsService);
 
@@ -152,9 +154,9 @@ export class ChatKeyCareService {
   /** Gives a new key to a chat that has none, or whose key nobody holds any more, where the server offers it. */
   async upgrade(chat: Chat): Promise<'done' | 'refused' | 'left'> {
     if (!encryptsChats(this.session.company)) return 'left';
-    const result = await (chat.type === ChatTypeEnum.Channel
-      ? this.upgradeChannel(chat)
-      : this.upgradeConversation(chat));
+    const upgrade =
+      chat.type === ChatTypeEnum.Channel ? this.upgradeChannel(chat) : this.upgradeConversation(chat);
+    const result = await this.upgrades.run(chat, upgrade);
     if (result === true) return 'done';
     if (!(result instanceof ApiError)) return 'left';
     const isExplained = chat.type !== ChatTypeEnum.Channel || signatureErrors.includes(result.shortMessage);
@@ -163,7 +165,10 @@ export class ChatKeyCareService {
 
   private async upgradeConversation(chat: Chat): Promise<boolean | ApiError> {
     const isOffered = await firstValueFrom(this.messages.checkConversationForUpgrade(chat.id));
-    return isOffered === true && firstValueFrom(this.messages.upgradeConversationEncryption(chat));
+    if (isOffered !== true) return false;
+    const result = await firstValueFrom(this.messages.upgradeConversationEncryption(chat));
+    if (result === true) await this.takeRecord(this.messages.getConversation(chat.id));
+    return result;
   }
 
   private async upgradeChannel(chat: Chat): Promise<boolean | ApiError> {
@@ -171,9 +176,19 @@ export class ChatKeyCareService {
     if (isOffered !== true) return false;
     const members = await this.channels.getAllChannelMembers(chat.id);
     if (members instanceof ApiError) return false;
-    return firstValueFrom(
-      this.channels.upgradeChannelEncryption(Object.assign(new Chat(), chat, { members })),
-    );
+    const withMembers = Object.assign(new Chat(), chat, { members });
+    const result = await firstValueFrom(this.channels.upgradeChannelEncryption(withMembers));
+    if (result === true) await this.takeRecord(this.channels.infos(chat.id));
+    return result;
+  }
+
+  /** The event that tells of the new key may come later than the next message is sent. */
+  private async takeRecord(record$: Observable<Chat | null | ApiError>): Promise<void> {
+    const askedAt = performance.now();
+    const record = await firstValueFrom(record$);
+    // One that is not listed stays so.
+    const isListed = record instanceof Chat && !!this.chats.findChat(record.id, record.type);
+    if (isListed) this.chats.takeRecords([record], askedAt);
   }
 }
 
