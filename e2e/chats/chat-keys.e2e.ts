@@ -25,6 +25,11 @@ function placesOf({ state }: RunningServer) {
   return members.toSorted((a, b) => ids.indexOf(a.user_id) - ids.indexOf(b.user_id));
 }
 
+function conversationOf(server: RunningServer) {
+  const [own] = placesOf(server);
+  return server.state.conversations.all().find((chat) => placeOfChat(chat) === own.chat)!;
+}
+
 test('a bad key is replaced although neither member hears of the other', async ({
   page,
   otherPage: other,
@@ -75,22 +80,39 @@ test('a conversation begins anew when both members have made new keys, and so lo
   await expect(other.locator('app-chat-message').getByText('We can write again')).toBeVisible();
 });
 
+/** Has the open chat send a text, and tells whether the server could read it. */
+async function isSentReadable(page: Page, { state }: RunningServer, text: string): Promise<boolean> {
+  await page.getByRole('textbox', { name: 'Write to' }).fill(text);
+  await page.keyboard.press('Enter');
+  await expect(page.locator('app-chat-message', { hasText: text })).toContainText('Sent');
+  const last = state.messages.all().at(-1)!;
+  expect(last.encrypted).toBe(last.text !== text);
+  return !last.encrypted;
+}
+
 test('what is written to a conversation that is just getting its key waits for that', async ({
   page,
   server,
 }) => {
   const { state, faults } = server;
-  const [own] = placesOf(server);
-  const chat = state.conversations.all().find((one) => placeOfChat(one) === own.chat)!;
-  state.conversations.update(chat, { encrypted: false });
+  state.conversations.update(conversationOf(server), { encrypted: false });
   await signIn(page);
   faults.next('/message/encryptionUpgradeAvailable', { late: 1500 });
   await openChat(page, 'Mara Lindqvist');
-  await page.getByRole('textbox', { name: 'Write to' }).fill('Between us');
-  await page.keyboard.press('Enter');
-  await expect(page.locator('app-chat-message', { hasText: 'Between us' })).toContainText('Sent');
-  const last = state.messages.all().at(-1)!;
-  expect([last.encrypted, last.text === 'Between us']).toEqual([true, false]);
+  expect(await isSentReadable(page, server, 'Between us')).toBe(false);
+});
+
+test('an open conversation is encrypted as soon as its other member has keys', async ({ page, server }) => {
+  const { state } = server;
+  state.conversations.update(conversationOf(server), { encrypted: false });
+  const newcomer = state.usersByEmail.first(mara.email)!;
+  const pair = state.keyPairs.get(keyPairId(newcomer.id, 'encryption', 'pem'))!;
+  state.keyPairs.delete(pair.id);
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  expect(await isSentReadable(page, server, 'Welcome')).toBe(true);
+  state.keyPairs.put(pair);
+  expect(await isSentReadable(page, server, 'Between us')).toBe(false);
 });
 
 test('a device asks for the new keys that its user has made elsewhere', async ({ page, server }) => {

@@ -3,7 +3,9 @@ import { digest } from '@base/crypto/hashes';
 import { verifyRSASSA } from '@base/crypto/rsa';
 import { deviceInfoFromKeys, type MxDeviceInfo } from '@core/models/keys/mx-device-info';
 import type { Json } from '@core/models/reading';
+import type { SecurityService } from '@crypto/security.service';
 import { areTexts, fingerprintText, isValidDeviceKeys, type MxUserRef } from '../model/devices';
+import { answerOf } from '../platform/answer';
 import { verifySignature } from '../platform/olm-library';
 
 /** The device that a key object describes, if it names this owner and has both keys. The signature is not checked. */
@@ -37,4 +39,19 @@ export async function isVouchedFor(
     );
     return false;
   }
+}
+
+/** The keys with which people sign their devices, by Matrix id. */
+export async function signingKeysOf(
+  security: SecurityService,
+  users: readonly MxUserRef[],
+): Promise<Map<string, JsonWebKey>> {
+  const keys = new Map<string, JsonWebKey>();
+  if (!users.length) return keys;
+  const ids = users.flatMap(({ id }) => id ?? []);
+  for (const { userId, publicKey } of await answerOf(security.getPublicKeys(ids, 'signing'))) {
+    const user = users.find(({ id }) => id === userId);
+    if (user && publicKey) keys.set(user.mxId, JSON.parse(publicKey) as JsonWebKey);
+  }
+  return keys;
 }

@@ -2,8 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { RSA_SSA_PublicKeyFromJWK } from '@base/crypto/key-formats';
 import { IndexedDBStore } from '@core/databases/indexed-db-schema';
 import { SecurityService } from '@crypto/security.service';
+import { signingKeysOf } from '../devices/genuine-device';
 import type { MxUserRef } from '../model/devices';
-import { answerOf } from '../platform/answer';
 import { CryptoDatabase, type SealedRecord } from '../platform/crypto-database';
 
 const GENERAL = IndexedDBStore.CryptoDB_GeneralDS;
@@ -20,12 +20,8 @@ export class HistoryGuestsService {
   private readonly database = inject(CryptoDatabase);
 
   async add(roomId: string, users: readonly MxUserRef[]): Promise<void> {
-    const ids = users.flatMap(({ id }) => id ?? []);
-    const keys = await answerOf(this.security.getPublicKeys(ids, 'signing'));
-    for (const { id, mxId } of users) {
-      const signingKey = keys.find(({ userId }) => userId === id)?.publicKey;
-      if (!signingKey) continue;
-      const value = await this.database.seal(signingKey);
+    for (const [mxId, signingKey] of await signingKeysOf(this.security, users)) {
+      const value = await this.database.seal(JSON.stringify(signingKey));
       await this.database.put(GENERAL, { key: nameOf(roomId, mxId), created: Date.now(), value });
     }
     for (const { key, created } of await this.database.getSealedRecords(GUEST))

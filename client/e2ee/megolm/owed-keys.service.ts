@@ -5,9 +5,8 @@ import { IndexedDBStore } from '@core/databases/indexed-db-schema';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import { SecurityService } from '@crypto/security.service';
 import { type ChatToTrack, DeviceTrackerService } from '../devices/device-tracker.service';
-import { isVouchedFor } from '../devices/genuine-device';
+import { isVouchedFor, signingKeysOf } from '../devices/genuine-device';
 import { listDevices, type MxUserRef, type UserDevice } from '../model/devices';
-import { answerOf } from '../platform/answer';
 import { CryptoDatabase, type SealedRecord } from '../platform/crypto-database';
 import { Task } from '../platform/timers';
 import { DeviceToDeviceMessageService } from '../transport/device-to-device-message.service';
@@ -67,7 +66,7 @@ export class OwedKeysService {
     absentees: readonly MxUserRef[] = [],
   ): Promise<boolean> {
     const absent: Record<string, string> = {};
-    const signingKeys = await this.signingKeysOf(absentees).catch((error: unknown) => {
+    const signingKeys = await signingKeysOf(this.security, absentees).catch((error: unknown) => {
       console.error('[ERROR] MegolmEncryptionService owes no keys to members without a device', error);
     });
     for (const [mxId, key] of signingKeys ?? []) absent[mxId] = await userKeyFingerprint(key);
@@ -124,7 +123,10 @@ export class OwedKeysService {
   /** Owes the key to the devices of members who have one again. True if there are any. */
   private async takeReturned({ absent = {}, devices }: OwedKey, inChat: readonly UserDevice[]) {
     const returned = inChat.filter(({ userId }) => userId.mxId in absent);
-    const keys = await this.signingKeysOf(returned.map(({ userId }) => userId));
+    const keys = await signingKeysOf(
+      this.security,
+      returned.map(({ userId }) => userId),
+    );
     for (const device of returned) {
       const key = keys.get(device.userId.mxId);
       if (!key || (await userKeyFingerprint(key)) !== absent[device.userId.mxId]) continue;
@@ -133,18 +135,6 @@ export class OwedKeysService {
     }
     for (const { userId } of returned) delete absent[userId.mxId];
     return !!returned.length;
-  }
-
-  /** By Matrix id. */
-  private async signingKeysOf(users: readonly MxUserRef[]): Promise<Map<string, JsonWebKey>> {
-    const keys = new Map<string, JsonWebKey>();
-    if (!users.length) return keys;
-    const ids = users.flatMap(({ id }) => id ?? []);
-    for (const { userId, publicKey } of await answerOf(this.security.getPublicKeys(ids, 'signing'))) {
-      const user = users.find(({ id }) => id === userId);
-      if (user && publicKey) keys.set(user.mxId, JSON.parse(publicKey) as JsonWebKey);
-    }
-    return keys;
   }
 
   private async store({ key, created }: Omit<SealedRecord, 'value'>, owed: OwedKey): Promise<void> {

@@ -20,6 +20,7 @@ import { Store } from '@ngrx/store';
 import { type Observable, Subject, firstValueFrom, of } from 'rxjs';
 import { type AttachmentUpload, AttachmentUploads } from './attachment-uploads';
 import { ChatService } from '../chats/chat.service';
+import { ChatUpgradesService } from '../chats/chat-upgrades.service';
 import { MegolmEncryption } from './megolm-encryption';
 import { MessageQueueService } from './message-queue.service';
 import { NotSendable } from './not-sendable';
@@ -71,6 +72,7 @@ function open(encryptsFiles = false): SendMessageService {
       { provide: SecurityService, useValue: { setFileAccessKey: () => of(sharedKey) } },
       { provide: LinkService, useValue: { crawl } },
       { provide: ChatService, useValue: { findChat: () => listed } },
+      { provide: ChatUpgradesService, useValue: { upgradeBeforeSending: async () => undefined } },
       { provide: TolvarinService, useValue: { deviceId: 'device', userInfo: { settings } } },
       { provide: ReadableFiles, useValue: { mayBeSent } },
       { provide: AttachmentUploads, useValue: { addFiles } },

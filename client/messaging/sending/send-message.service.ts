@@ -49,9 +49,10 @@ export class SendMessageService {
     queued: Queued = { queuedAt: performance.now(), companyId: null },
   ): Promise<Message | null> {
     const given = message.chat!;
-    await this.upgrades.isOver(given);
+    const find = () => this.chats.findChat(given.id, given.type);
+    await this.upgrades.upgradeBeforeSending(find() ?? given);
     // The message may have waited while the chat got another key. What was written to an encrypted chat stays secret.
-    const latest = this.chats.findChat(given.id, given.type);
+    const latest = find();
     const chat = latest && (latest.encrypted || !given.encrypted) ? latest : given;
     const isMegolm = chat.type === ChatTypeEnum.Channel && chat.channelType === ChannelTypeEnum.Encrypted;
     const sent = await (isMegolm

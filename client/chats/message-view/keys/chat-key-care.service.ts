@@ -1,24 +1,14 @@
 import { Injectable, inject } from '@angular/core';
-import { ChannelsService } from '@api/channels/channels.service';
-import { MessageService } from '@api/messages/message.service';
 import type { ByteSource } from '@base/crypto/constants';
 import { Chat, ChatTypeEnum, EncryptionType } from '@core/models/chats/chat';
 import { encryptsChats } from '@core/models/company/company';
-import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { KeySignatureStatusEnum as Status } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { ChatService } from '@messaging/chats/chat.service';
-import { ChatUpgradesService } from '@messaging/chats/chat-upgrades.service';
 import type { ReceivedChatKey } from '@messaging/events/socket.service';
-import { firstValueFrom, type Observable } from 'rxjs';
-
-/** The signature errors for which an upgrade of a channel is explained; others are left for the next opening. */
-const signatureErrors: readonly (string | undefined)[] = [
-  'missing_access_key_signature',
-  'invalid_access_key_signature',
-];
+import { firstValueFrom } from 'rxjs';
 
 /** Opens a chat's key, keeps its signature valid, and takes better keys. Every step leaves the chat as it was on failure. */
 @Injectable({ providedIn: 'root' })
@@ -27,9 +17,6 @@ export class ChatKeyCareService {
   private readonly encryption = inject(EncryptionService);
   private readonly security = inject(SecurityService);
   private readonly chats = inject(ChatService);
-  private readonly upgrades = inject(ChatUpgradesService);
-  private readonly messages = inject(MessageService);
-  private readonly channels = inject(ChannelsService);
 
   private readonly signedAhead = new Set<string>();
 
@@ -149,46 +136,6 @@ export class ChatKeyCareService {
     );
     if (result === true) this.chats.changeChat(chat, () => ({ keyRequested: true }));
     return result === true;
-  }
-
-  /** Gives a new key to a chat that has none, or whose key nobody holds any more, where the server offers it. */
-  async upgrade(chat: Chat): Promise<'done' | 'refused' | 'left'> {
-    if (!encryptsChats(this.session.company)) return 'left';
-    const upgrade =
-      chat.type === ChatTypeEnum.Channel ? this.upgradeChannel(chat) : this.upgradeConversation(chat);
-    const result = await this.upgrades.run(chat, upgrade);
-    if (result === true) return 'done';
-    if (!(result instanceof ApiError)) return 'left';
-    const isExplained = chat.type !== ChatTypeEnum.Channel || signatureErrors.includes(result.shortMessage);
-    return isExplained ? 'refused' : 'left';
-  }
-
-  private async upgradeConversation(chat: Chat): Promise<boolean | ApiError> {
-    const isOffered = await firstValueFrom(this.messages.checkConversationForUpgrade(chat.id));
-    if (isOffered !== true) return false;
-    const result = await firstValueFrom(this.messages.upgradeConversationEncryption(chat));
-    if (result === true) await this.takeRecord(this.messages.getConversation(chat.id));
-    return result;
-  }
-
-  private async upgradeChannel(chat: Chat): Promise<boolean | ApiError> {
-    const isOffered = await firstValueFrom(this.channels.checkChannelForUpgrade(chat.id));
-    if (isOffered !== true) return false;
-    const members = await this.channels.getAllChannelMembers(chat.id);
-    if (members instanceof ApiError) return false;
-    const withMembers = Object.assign(new Chat(), chat, { members });
-    const result = await firstValueFrom(this.channels.upgradeChannelEncryption(withMembers));
-    if (result === true) await this.takeRecord(this.channels.infos(chat.id));
-    return result;
-  }
-
-  /** The event that tells of the new key may come later than the next message is sent. */
-  private async takeRecord(record$: Observable<Chat | null | ApiError>): Promise<void> {
-    const askedAt = performance.now();
-    const record = await firstValueFrom(record$);
-    // One that is not listed stays so.
-    const isListed = record instanceof Chat && !!this.chats.findChat(record.id, record.type);
-    if (isListed) this.chats.takeRecords([record], askedAt);
   }
 }
 

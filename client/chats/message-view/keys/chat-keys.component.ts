@@ -20,8 +20,8 @@ import { FeedbackService } from '@core/services/feedback.service';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
 import { EncryptionService } from '@crypto/encryption.service';
-import { RefusedSignatureService } from '@crypto/refused-signature.service';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { ChatUpgradesService } from '@messaging/chats/chat-upgrades.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
@@ -83,11 +83,11 @@ export class ChatKeysComponent {
   /** The messages can be read with a key that was not there before. */
   readonly keyChanged = output<void>();
   private readonly care = inject(ChatKeyCareService);
+  private readonly upgrades = inject(ChatUpgradesService);
   private readonly missingKeys = inject(MissingKeysService);
   private readonly socket = inject(SocketService);
   private readonly feedback = inject(FeedbackService);
   private readonly dialogs = inject(GlobalDialogMessageService);
-  private readonly refusedSignature = inject(RefusedSignatureService);
   private readonly translate = inject(TranslateService);
   private readonly encryption = inject(EncryptionService);
   private readonly router = inject(Router);
@@ -180,7 +180,8 @@ export class ChatKeysComponent {
     const isCurrent = () => state === this.keyState();
     this.dialog.set(null);
     if (!chat.membership.isMember) return;
-    if (!chat.encrypted) return this.checkForEncryptionUpgrade(chat);
+    // The chat's record says so itself once it is encrypted, and the view opens anew.
+    if (!chat.encrypted) return this.upgrades.upgrade(chat);
     if (!usesChatKey(chat)) return;
     // One after the other: the key that the first page was read with must be known when the next one opens.
     const key = await (this.opening = this.opening.then(() => this.care.openKey(chat)));
@@ -199,12 +200,7 @@ export class ChatKeysComponent {
     this.dialog.set('noKey');
     // Nobody's copy of the chat's key would open with keys that the user has replaced elsewhere.
     if (await this.encryption.isReplaced()) void this.router.navigateByUrl('/start/set-private-key');
-    else await this.care.upgrade(chat);
-  }
-
-  /** The chat's record says so itself once it is encrypted, and the view opens anew. */
-  private async checkForEncryptionUpgrade(chat: Chat): Promise<void> {
-    if ((await this.care.upgrade(chat)) === 'refused') void this.refusedSignature.tell();
+    else await this.upgrades.upgrade(chat);
   }
 
   private async listRequests(): Promise<void> {

@@ -1,11 +1,11 @@
-import { CalendarEventType } from '@base/protocol/states';
+import { CalendarEventType, EventRepeatOption } from '@base/protocol/states';
 import { Chat } from '../chats/chat';
 import { integer, integerOr, listOf, listOfValues, model, setting, text, type Json } from '../reading';
 import { User } from '../people/user';
 export { CalendarEventType } from '@base/protocol/states';
 
 /** Only the server knows the dates of a series. */
-export const isSeries = ({ repeat }: CalendarEvent): boolean => !!repeat && repeat !== 'none';
+export const isSeries = ({ repeat }: CalendarEvent): boolean => !!repeat && repeat !== EventRepeatOption.None;
 
 export interface CalendarEventInvite {
   id: number;
