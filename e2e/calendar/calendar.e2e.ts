@@ -144,6 +144,12 @@ test('in a new event, the first press on each control counts, and the search for
   const allDay = form(page).getByRole('switch', { name: 'All-day' });
   await allDay.click();
   await expect(allDay).toBeChecked();
+  await allDay.click();
+  await expect(form(page).getByRole('combobox', { name: /^To/ })).toHaveValue(/13:00$/);
+  await form(page).getByRole('button', { name: 'Contact Groups' }).click();
+  await press(page, 'Apply');
+  await expect(page.getByRole('option').first()).toBeVisible();
+  await page.keyboard.press('Escape');
   await expect(form(page).getByRole('alert')).toHaveText('Name is required.');
   await page.getByLabel('Name *').fill('Outing');
   await invite(page, 'Mara');

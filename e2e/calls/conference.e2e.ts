@@ -163,9 +163,11 @@ test('three meet and share a screen, and a fourth joins by invitation', async ({
   await expectMoving(lene, '.focused');
   await expect(lene.locator('.second-video-track')).toHaveCount(0);
   await expectAccessibleRoom(lene);
+  await button(ilse, 'Minimise').click();
   await button(ilse, 'Stop sharing').click();
   await expect(lene.locator('.focused')).toHaveCount(0);
   await expectNoLiveTrack(ilse);
+  await button(ilse, 'Enlarge').click();
   await button(lene, 'Show Mara Lindqvist large').click();
   await expectVoices(lene, 1);
 

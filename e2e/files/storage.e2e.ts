@@ -137,7 +137,7 @@ test('exactly the listed items are zipped, moved and deleted, and what is refuse
   await expect(dialog.getByRole('listitem')).toHaveText(['Archive', pair[1]]);
   server.faults.next('/folder/delete', refusal);
   await button(page, 'Delete elements').click();
-  await expect(page.getByText('An error occurred while deleting files.')).toBeVisible();
+  await expect(page.getByText('You can only delete what you have added yourself')).toBeVisible();
   await button(page, 'OK').click();
   await expect(row(page, pair[1])).toBeHidden();
   await expect(row(page, 'Archive')).toBeVisible();

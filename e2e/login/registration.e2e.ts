@@ -110,6 +110,26 @@ test('rules for passwords that were tightened meanwhile show once the server goe
   await expect(page.getByRole('button', { name: 'Back to login' })).toBeVisible();
 });
 
+test("whoever registers at a colleague's computer learns whose account is open there", async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  await page.goto(registrationAddress(server.url, addRegistrationLink(server.state).key));
+  await press(page, 'Check');
+  await enterAddress(page, 'nils@norrvik.example');
+  await page.getByLabel('First name').fill('Nils');
+  await page.getByLabel('Last name').fill('Ekdal');
+  await enterNewPassword(page);
+  await press(page, 'Back to login');
+  const question = page.getByRole('dialog', { name: 'Lene Marwick is signed in here' });
+  await expect(question).toContainText('To sign in as nils@norrvik.example, log out first.');
+  await expectAccessible(page);
+  await press(question, 'Log out');
+  await expect(page).toHaveURL(/client-settings\/sign-out$/);
+  await expect(page.getByRole('main').getByRole('button', { name: 'Log out' })).toBeVisible();
+});
+
 test('an invited person merges accounts, or turns back and opens the prepared one', async ({
   page,
   server,

@@ -193,12 +193,14 @@ export class EventFormComponent {
     if (type !== this.value().type) this.change({ type, members: [], channelInvites: [] });
   }
 
+  /** The times stay, for whoever switches back. */
   protected onAllDaySelectChanges(allDay: boolean): void {
     const { startDateTime, endDateTime } = this.value();
-    if (allDay === this.value().allDay) return;
-    const [start, end] = [startOfDay(startDateTime), lastMinuteOfDay(endDateTime)];
+    const [start, end] = allDay
+      ? [startOfDay(startDateTime), lastMinuteOfDay(endDateTime)]
+      : [startDateTime, endDateTime];
     this.dateDiff.set(end.getTime() - start.getTime());
-    this.change({ allDay, startDateTime: start, endDateTime: end });
+    this.change({ allDay });
   }
 
   /**

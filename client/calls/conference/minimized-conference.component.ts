@@ -64,6 +64,15 @@ import { VideoTrackComponent } from './media/video-track.component';
           (toggleVideo)="conference.toggleWebcam()"
           (toggleAudio)="conference.toggleMicrophone()"
         />
+        @if (state.isSharing()) {
+          <app-call-control
+            look="filled"
+            label="dashboard.conference.stopSharing"
+            icon="autoPlay"
+            [disabled]="!conference.isConnected()"
+            (clicked)="conference.toggleScreenshare()"
+          />
+        }
         <app-call-control
           look="hang-up"
           label="dashboard.conference.leaveConferenceModal.title"

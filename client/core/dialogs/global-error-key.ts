@@ -49,6 +49,7 @@ export enum GlobalErrorKey {
   FlaggedMessagesLimitReached = 'FlaggedMessagesLimitReached',
   DeleteMoreThanHundredFiles = 'DeleteMoreThanHundredFiles',
   DeleteFilesFailed = 'DeleteFilesFailed',
+  DeleteFilesRefused = 'DeleteFilesRefused',
   NoValidCompanyMemberships = 'NoValidCompanyMemberships',
   DeleteTolvarinConnectUrl = 'DeleteTolvarinConnectUrl',
   AddTolvarinConnectUrl = 'AddTolvarinConnectUrl',

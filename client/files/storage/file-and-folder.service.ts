@@ -11,6 +11,7 @@ import type { Breadcrumb, CloudFolder } from '@core/models/files/cloud-folder';
 import { FolderType } from '@core/models/files/cloud-item';
 import { FileChangeAction } from '@core/models/files/storage-quota';
 import { ApiError } from '@core/request/api-error';
+import { ServerErrorCode } from '@core/request/server-error-code';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { GONE, orGone } from '@kit/modal/shared-edits';
@@ -188,7 +189,9 @@ export class FileAndFolderService {
     this.isLoading$.next(false);
     if (!failures.length) return;
     const isUnknown = failures.some(({ isUnanswered }) => isUnanswered);
-    this.messages.showError(isUnknown ? GlobalErrorKey.NoAnswer : GlobalErrorKey.DeleteFilesFailed);
+    const isRefused = failures.every(({ shortMessage }) => shortMessage === ServerErrorCode.NoPermission);
+    const { NoAnswer, DeleteFilesRefused, DeleteFilesFailed } = GlobalErrorKey;
+    this.messages.showError(isUnknown ? NoAnswer : isRefused ? DeleteFilesRefused : DeleteFilesFailed);
   }
 
   @LOG('FileAndFolderService')

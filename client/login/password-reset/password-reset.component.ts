@@ -128,7 +128,8 @@ export class PasswordResetComponent {
       .subscribe((answer) => {
         this.isLoading.set(false);
         // Going back must not lead to a link that is used up.
-        if (answer === true) void this.router.navigateByUrl('/start/login', { replaceUrl: true });
+        if (answer === true)
+          void this.router.navigateByUrl('/start/login', { replaceUrl: true, info: this.email() });
         else this.error.set(failureText(answer, 'login.passwordReset.changePasswordError.unknown', ERRORS));
       });
   }

@@ -121,7 +121,7 @@ export class RegistrationComponent {
   protected onFinished(): void {
     this.session.userName = this.email();
     // Going back must not lead to the registration again.
-    void this.router.navigateByUrl('/start/login', { replaceUrl: true });
+    void this.router.navigateByUrl('/start/login', { replaceUrl: true, info: this.email() });
   }
 
   /** Another address has nothing to do with the account of the one before. */

@@ -316,6 +316,9 @@ export class UserPickerComponent implements OnInit {
     settings.setSearchFilter(this.companyId()!, this.searchFilter(), [...this.filterIds]);
     this.session.settings = this.userSettings = settings;
     this.listing.restart();
+    // Whoever took the groups for chosen sees that their people are offered.
+    this.hasFocus.set(true);
+    this.openOverlay();
   }
 
   protected openByKey(event: Event): void {
