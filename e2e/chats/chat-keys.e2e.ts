@@ -112,6 +112,7 @@ test('an open conversation is encrypted as soon as its other member has keys', a
   await openChat(page, 'Mara Lindqvist');
   expect(await isSentReadable(page, server, 'Welcome')).toBe(true);
   state.keyPairs.put(pair);
+  server.faults.next('/message/upgradeConversationEncryption', 'unavailable');
   expect(await isSentReadable(page, server, 'Between us')).toBe(false);
 });
 

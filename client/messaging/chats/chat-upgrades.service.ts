@@ -18,52 +18,62 @@ export class ChatUpgradesService {
   private readonly channels = inject(ChannelsService);
   private readonly refusedSignature = inject(RefusedSignatureService);
 
-  private readonly running = new Map<string, Promise<void>>();
+  private readonly running = new Map<string, Promise<boolean>>();
   /** By `chatKey`: what the user or the server refused is tried again when the chat is opened, not with every message. */
   private readonly refused = new Set<string>();
 
-  async upgrade(chat: Chat): Promise<void> {
-    if (!encryptsChats(this.session.company)) return;
+  /** False when nobody knows yet whether the chat gets a key: the server did not answer. */
+  async upgrade(chat: Chat): Promise<boolean> {
+    if (!encryptsChats(this.session.company)) return true;
     const key = chatKey(chat);
     let run = this.running.get(key);
     if (!run) {
       run = this.run(chat).finally(() => this.running.delete(key));
       this.running.set(key, run);
     }
-    await run;
+    return run;
   }
 
-  /** What is written would go out readable: the other members may have got their keys since the chat was opened. */
-  async upgradeBeforeSending(chat: Chat): Promise<void> {
+  /**
+   * What is written would go out readable: the other members may have got their keys since the chat was opened. False
+   * when it has to wait.
+   */
+  async upgradeBeforeSending(chat: Chat): Promise<boolean> {
     const mayGetKey = chat.type !== ChatTypeEnum.Channel || chat.channelType === ChannelTypeEnum.Closed;
-    const isDue = mayGetKey && !chat.encrypted && !this.refused.has(chatKey(chat));
-    await (isDue ? this.upgrade(chat) : this.running.get(chatKey(chat)));
+    if (mayGetKey && !chat.encrypted && !this.refused.has(chatKey(chat))) return this.upgrade(chat);
+    await this.running.get(chatKey(chat));
+    return true;
   }
 
-  private async run(chat: Chat): Promise<void> {
+  private async run(chat: Chat): Promise<boolean> {
     const isChannel = chat.type === ChatTypeEnum.Channel;
     const isOffered = await firstValueFrom(
       isChannel
         ? this.channels.checkChannelForUpgrade(chat.id)
         : this.messages.checkConversationForUpgrade(chat.id),
     );
-    if (isOffered !== true) return;
+    if (isOffered !== true) return !isUnanswered(isOffered);
     this.refused.delete(chatKey(chat));
     const result = await (isChannel
       ? this.upgradeChannel(chat)
       : firstValueFrom(this.messages.upgradeConversationEncryption(chat)));
     // Also after an error: another member may have been faster.
     const hasKey = result !== false && (await this.hasKeyNow(chat));
-    if (hasKey || result === true) return;
+    if (hasKey || result === true) return true;
+    if (isUnanswered(result)) return false;
     this.refused.add(chatKey(chat));
-    if (!(result instanceof ApiError) || chat.encrypted) return;
-    if (isChannel) this.refusedSignature.explain(result);
+    if (result instanceof ApiError && !chat.encrypted) this.tell(result, isChannel);
+    return true;
+  }
+
+  private tell(refusal: ApiError, isChannel: boolean): void {
+    if (isChannel) this.refusedSignature.explain(refusal);
     else void this.refusedSignature.tell();
   }
 
   private async upgradeChannel(chat: Chat): Promise<boolean | ApiError> {
     const members = await this.channels.getAllChannelMembers(chat.id);
-    if (members instanceof ApiError) return false;
+    if (members instanceof ApiError) return members;
     const withMembers = Object.assign(new Chat(), chat, { members });
     return firstValueFrom(this.channels.upgradeChannelEncryption(withMembers));
   }
@@ -77,6 +87,8 @@ export class ChatUpgradesService {
     if (!(record instanceof Chat)) return false;
     // One that is not listed stays so.
     if (this.chats.findChat(id, type)) this.chats.takeRecords([record], askedAt);
-    return !!record.key;
+    return record.encrypted && !!record.key;
   }
 }
+
+const isUnanswered = (answer: unknown): boolean => answer instanceof ApiError && answer.isUnanswered;

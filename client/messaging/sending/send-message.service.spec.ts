@@ -72,7 +72,7 @@ function open(encryptsFiles = false): SendMessageService {
       { provide: SecurityService, useValue: { setFileAccessKey: () => of(sharedKey) } },
       { provide: LinkService, useValue: { crawl } },
       { provide: ChatService, useValue: { findChat: () => listed } },
-      { provide: ChatUpgradesService, useValue: { upgradeBeforeSending: async () => undefined } },
+      { provide: ChatUpgradesService, useValue: { upgradeBeforeSending: async () => true } },
       { provide: TolvarinService, useValue: { deviceId: 'device', userInfo: { settings } } },
       { provide: ReadableFiles, useValue: { mayBeSent } },
       { provide: AttachmentUploads, useValue: { addFiles } },

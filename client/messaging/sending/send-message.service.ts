@@ -50,7 +50,7 @@ export class SendMessageService {
   ): Promise<Message | null> {
     const given = message.chat!;
     const find = () => this.chats.findChat(given.id, given.type);
-    await this.upgrades.upgradeBeforeSending(find() ?? given);
+    if (!(await this.upgrades.upgradeBeforeSending(find() ?? given))) return null;
     // The message may have waited while the chat got another key. What was written to an encrypted chat stays secret.
     const latest = find();
     const chat = latest && (latest.encrypted || !given.encrypted) ? latest : given;

@@ -181,7 +181,7 @@ export class ChatKeysComponent {
     this.dialog.set(null);
     if (!chat.membership.isMember) return;
     // The chat's record says so itself once it is encrypted, and the view opens anew.
-    if (!chat.encrypted) return this.upgrades.upgrade(chat);
+    if (!chat.encrypted) return void this.upgrades.upgrade(chat);
     if (!usesChatKey(chat)) return;
     // One after the other: the key that the first page was read with must be known when the next one opens.
     const key = await (this.opening = this.opening.then(() => this.care.openKey(chat)));
