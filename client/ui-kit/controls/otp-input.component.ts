@@ -29,6 +29,7 @@ import { withLatinDigits } from '../text/latin-digits';
         (keydown.backspace)="stepBack($event, place)"
         (keyup.enter)="handIn()"
         (focus)="field.select()"
+        (mousedown)="unmark(field)"
         (click)="field.select()"
       />
     }
@@ -78,6 +79,11 @@ export class OtpInputComponent implements OnInit {
 
   ngOnInit(): void {
     this.value.set('');
+  }
+
+  /** A click on a marked digit would leave only a cursor, though its handler marks the digit again. */
+  protected unmark(field: HTMLInputElement): void {
+    field.setSelectionRange(0, 0);
   }
 
   protected edit(place: number): void {

@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { provideTranslateService } from '@ngx-translate/core';
+import { userEvent } from 'vitest/browser';
 
 import { OtpInputComponent } from './otp-input.component';
 
@@ -33,6 +34,7 @@ it('takes one digit a field or a pasted code, moves along with the typing and re
   expect([place(), values.at(-1)]).toEqual([5, '612345']);
 
   fields[3].focus();
+  await userEvent.click(fields[3]);
   type('9'); // the old digit was selected
   expect([place(), values.at(-1)]).toEqual([4, '612945']);
   type('');
