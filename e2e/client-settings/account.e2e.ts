@@ -269,6 +269,41 @@ test('sets one-time codes up from the QR picture, and the login then demands the
   await expect(Client.signIn(server, mara.email, mara.password)).rejects.toThrow();
 });
 
+test('a change that ends the session first names what would be lost with it', async ({ page, server }) => {
+  const { companies, memberships, usersByEmail } = server.state;
+  const [manager_id, own] = [demoAccounts[0], mara].map(({ email }) => usersByEmail.first(email)!.id);
+  for (const company of companies.all()) companies.update(company, { manager_id });
+  const [, ...others] = memberships.filter(({ user_id }) => user_id === own);
+  for (const { id } of others) memberships.delete(id);
+  await page.reload();
+  await page.getByRole('link', { name: 'Chats' }).click();
+  await openChat(page, 'canteen');
+  await page.getByRole('textbox', { name: 'Write to' }).fill('Half a thought');
+  await page.getByRole('link', { name: 'Settings' }).click();
+
+  const dialog = page.getByRole('dialog');
+  const expectQuestion = async (answer: string) => {
+    await expect(dialog).toContainText('Texts that wait in message fields: 1.');
+    await press(dialog, answer);
+  };
+  await open(page, 'Companies');
+  await page.getByRole('row').last().hover();
+  await press(page, 'Leave company');
+  await expectQuestion('Cancel');
+  await open(page, 'Profile');
+  await page.getByRole('checkbox', { name: 'I understand' }).press('Space');
+  await fill(page, 'Password', mara.password);
+  await press(page, 'Delete account');
+  await expectQuestion('Cancel');
+  await open(page, 'Security');
+  const codes = page.getByRole('button', { name: 'authentication is disabled' });
+  await codes.click();
+  await expectQuestion('Cancel');
+  await codes.click();
+  await expectQuestion('Continue');
+  await expect(dialog.getByLabel('Account password', { exact: true })).toBeVisible();
+});
+
 test('finishes a half-stored change of the key password, which another device then needs', async ({
   page,
   otherPage,

@@ -16,6 +16,7 @@ import { TranslateService } from '@ngx-translate/core';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
 import { firstValueFrom } from 'rxjs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
+import { SessionLossesService } from '../local/session-losses.service';
 import {
   CompaniesOverviewTableDataManager,
   type CompaniesPage,
@@ -56,6 +57,7 @@ import { type KeyPurpose, MembershipKeyModalComponent } from './membership-key-m
       margin-block-start: var(--space-2);
     }
   `,
+  providers: [SessionLossesService],
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class CompaniesOverviewComponent implements CompaniesPage {
@@ -63,6 +65,7 @@ export class CompaniesOverviewComponent implements CompaniesPage {
   private readonly data = inject(DataManagerService);
   private readonly session = inject(TolvarinService);
   private readonly dialogs = injectDialogs();
+  private readonly losses = inject(SessionLossesService);
   readonly companies = inject(Store).selectSignal(selectCompanies);
 
   protected readonly tableManager = new CompaniesOverviewTableDataManager(this, inject(TranslateService));
@@ -90,6 +93,8 @@ export class CompaniesOverviewComponent implements CompaniesPage {
   }
 
   async leaveOrganisation({ id, name }: Company): Promise<void> {
+    // Whoever leaves their last one is logged out.
+    if (this.companies().length === 1 && !(await this.losses.accept())) return;
     await this.dialogs.confirm({
       title: 'dashboard.settings.navigation.account.company.leaveModal.title',
       message: 'dashboard.settings.navigation.account.company.leaveModal.description',

@@ -12,6 +12,7 @@ import { CardComponent } from '@kit/panels/card.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
+import { SessionLossesService } from '../local/session-losses.service';
 import { OwnAccountService } from '../own-account.service';
 
 const TEXTS = 'dashboard.settings.profileInfo.delete.';
@@ -64,6 +65,7 @@ const TEXTS = 'dashboard.settings.profileInfo.delete.';
     </app-card>
   `,
   styleUrl: '../controls.css',
+  providers: [SessionLossesService],
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class DeleteAccountComponent {
@@ -71,6 +73,7 @@ export class DeleteAccountComponent {
   private readonly own = inject(OwnAccountService);
   private readonly router = inject(Router);
   private readonly dialogs = injectDialogs();
+  private readonly losses = inject(SessionLossesService);
 
   protected readonly password = signal('');
   protected readonly confirmDeletion = signal<boolean | null | undefined>(false);
@@ -86,7 +89,7 @@ export class DeleteAccountComponent {
   });
 
   protected async deleteAccount(): Promise<void> {
-    if (!(await this.isMeantForAllCompanies())) return;
+    if (!(await this.isMeantForAllCompanies()) || !(await this.losses.accept())) return;
     this.isDeleting.set(true);
     this.error.set(null);
     const refusal = await this.own.checkPassword(this.password(), 'dashboard.chats.chat.wrongPasswordNotice');

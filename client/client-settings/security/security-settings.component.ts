@@ -10,6 +10,7 @@ import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
+import { SessionLossesService } from '../local/session-losses.service';
 import { OwnAccountService } from '../own-account.service';
 import type { WizardStep } from './totp-wizard.component';
 
@@ -36,7 +37,9 @@ import type { WizardStep } from './totp-wizard.component';
             [labelOff]="'dashboard.settings.security.multiFactorAuthentication.disabled' | translate"
             [disabled]="isTotpEnforced() && totpActive()"
             [(value)]="totpToggleValue"
-            (valueChange)="openWizard($event ? steps.VerifyEmailPassword : steps.DeactivationVerifyPassword)"
+            (valueChange)="
+              openWizard(totpActive() ? steps.DeactivationVerifyPassword : steps.VerifyEmailPassword)
+            "
           />
           @if (isTotpEnforced()) {
             <app-info-banner
@@ -76,11 +79,13 @@ import type { WizardStep } from './totp-wizard.component';
     </app-settings-page>
   `,
   styleUrl: '../controls.css',
+  providers: [SessionLossesService],
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class SecuritySettingsComponent {
   protected readonly session = inject(TolvarinService);
   private readonly own = inject(OwnAccountService);
+  private readonly losses = inject(SessionLossesService);
   private readonly dialogs = injectDialogs();
 
   protected readonly steps = TotpSetupStep;
@@ -92,9 +97,10 @@ export class SecuritySettingsComponent {
   protected readonly totpToggleValue = linkedSignal<boolean | null | undefined>(this.totpActive);
 
   protected async openWizard(firstStep: WizardStep): Promise<void> {
-    await this.dialogs.open(() => import('./totp-wizard.component').then((m) => m.TotpWizardComponent), {
-      firstStep,
-    });
+    if (await this.losses.accept())
+      await this.dialogs.open(() => import('./totp-wizard.component').then((m) => m.TotpWizardComponent), {
+        firstStep,
+      });
     this.totpToggleValue.set(this.totpActive());
   }
 }

@@ -1,0 +1,82 @@
+import { inject, Injectable } from '@angular/core';
+import { hasWords, readDocument } from '@core/models/chats/editor-document';
+import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { hasStayingSession } from '@core/storage/encrypted-local-storage';
+import { PersistedCollection } from '@core/storage/persisted-collection';
+import { persistedField } from '@core/storage/persisted-field';
+import { StorageKey } from '@core/storage/storage-keys';
+import { DeviceEncryption } from '@crypto/device-encryption';
+import { PendingUploadsService } from '@files/entries/pending-uploads';
+import { ScreenRecorder } from '@files/entries/screen-recorder';
+import { TransferActivityService } from '@files/entries/transfer-activity';
+import { injectDialogs } from '@kit/modal/dialogs';
+import { UnsentMessagesService } from '@messaging/sending/unsent-messages.service';
+import { TranslateService } from '@ngx-translate/core';
+
+/** By the type and the id of their chat. */
+type Drafts = Record<string, Record<string, string>>;
+
+/** What goes with the session on this device. */
+@Injectable()
+export class SessionLossesService {
+  private readonly dialogs = injectDialogs();
+  private readonly session = inject(TolvarinService);
+  private readonly encryption = inject(DeviceEncryption);
+  private readonly unsent = inject(UnsentMessagesService);
+  private readonly uploads = inject(PendingUploadsService);
+  private readonly recorder = inject(ScreenRecorder);
+  private readonly transfers = inject(TransferActivityService);
+  private readonly shell = inject(ShellBridgeService).shellBridge;
+  private readonly translate = inject(TranslateService);
+  @persistedField(StorageKey.MessageStore) private accessor drafts: Drafts | null = null;
+  private readonly broadcastDrafts = new PersistedCollection<string>(StorageKey.BroadcastDrafts);
+
+  /** For a change that ends the session: asks only if something would be lost. */
+  async accept(): Promise<boolean> {
+    const losses = await this.describe();
+    if (!losses) return true;
+    return this.dialogs.confirm({
+      title: 'dashboard.security.totp.setup.finish-setup.title',
+      message: losses,
+      confirm: 'globalError.action.Continue',
+    });
+  }
+
+  /** Empty if nothing would be lost. */
+  async describe(): Promise<string> {
+    const say = (key: string, parameters?: object): string =>
+      this.translate.instant(`dashboard.settings.signOut.modal.${key}`, parameters);
+    const [messages, drafts, files] = [this.unsent.count(), this.countDrafts(), this.countWaitingFiles()];
+    const lost = [
+      ...(messages ? [say('unsent', { count: messages })] : []),
+      ...(drafts ? [say('drafts', { count: drafts })] : []),
+      ...(files ? [say('files', { count: files })] : []),
+      ...(this.transfers.hasUnfinishedUploads() ? [say('uploads')] : []),
+    ];
+    // The log-out deletes what both keep in the same databases.
+    const endsOther = !this.session.stayLoggedIn && hasStayingSession();
+    const folders = (await this.shell?.getSyncedFolders().catch(() => [])) ?? [];
+    return [
+      ...(lost.length ? [...lost, say('lost')] : []),
+      ...((await this.encryption.owesKeys()) ? [say('absent')] : []),
+      ...(endsOther ? [say('other')] : []),
+      ...(folders.length ? [say('syncs', { folders: folders.join(', ') })] : []),
+    ].join(' ');
+  }
+
+  private countDrafts(): number {
+    const documents = Object.values(this.drafts ?? {}).flatMap((byChat) =>
+      Object.values(byChat).map(readDocument),
+    );
+    const broadcasts = this.broadcastDrafts.values().filter((text) => text.trim());
+    return documents.filter((document) => document && hasWords(document)).length + broadcasts.length;
+  }
+
+  /** A recording may be in its dialog already, have ended elsewhere, or still run. */
+  private countWaitingFiles(): number {
+    const running = this.recorder.currentCapture();
+    const recordings = [...this.recorder.recordings.values()].flat();
+    return new Set([...this.uploads.unsent(), ...recordings, ...(running?.chat ? [running] : [])]).size;
+  }
+}
