@@ -429,6 +429,31 @@ describe('changes', () => {
   });
 });
 
+it('keeps the name of a file beside which another one of that name is uploaded, so that an open editor replaces neither', async (test) => {
+  const { stage, device } = await synced(test, { file: 'one' });
+  const other = await stage.addDevice();
+  await other.bind();
+  await other.settle();
+  const newcomer = `file (${await stage.upload('file', 'of a colleague')})`;
+  const late = await stage.addDevice();
+  await late.bind();
+  for (const text of ['one', 'two', 'three']) {
+    device.write({ file: text });
+    const expected = { file: text, [newcomer]: 'of a colleague' };
+    for (const one of [device, other, late]) {
+      await one.settle();
+      assert.deepEqual(one.list(), expected);
+    }
+  }
+  // After a log-out the files are there, and their records are not.
+  const copy = await stage.addDevice();
+  copy.write(device.list());
+  await copy.bind();
+  await copy.settle();
+  assert.deepEqual(copy.list(), device.list());
+  assert.equal(stage.cloud().files.length, 2);
+});
+
 it('keeps the public link of a file that is edited', async (test) => {
   const { stage, device } = await synced(test, { file: 'one' });
   const { share } = await stage.call('/share/create', { file_id: stage.cloudId('file') });
@@ -680,7 +705,7 @@ describe('a newer version', () => {
       for (const step of ['rename', 'link', 'unlink']) assert.ok(steps.has(step));
     });
 
-  it('takes the place of the file also before its author has deleted the old one', async (test) => {
+  it('takes the place of the file, and no numbered one, when it is seen before its author has deleted the old one', async (test) => {
     let isInPlace: boolean | undefined;
     const { stage, device, assertBoth } = await synced(
       test,
@@ -690,16 +715,16 @@ describe('a newer version', () => {
         return send(post);
       }),
     );
-    const old = ['file', 'deleted'].map((path) => stage.cloudId(path));
+    const old = stage.cloudId('file');
     await stage.upload('file', 'two');
     await stage.upload('deleted', 'two');
     device.remove('deleted');
     await device.engine.syncNow();
-    const newer = { file: 'two', deleted: 'two' };
-    assert.deepEqual([device.list(), isInPlace], [newer, true]);
-    for (const id of old) await stage.call('/file/delete', { file_id: id });
+    assert.deepEqual(device.list(), { file: 'one' });
+    await stage.call('/file/delete', { file_id: old });
     await device.settle();
-    assertBoth(newer);
+    assertBoth({ file: 'two', deleted: 'two' });
+    assert.deepEqual([isInPlace, Object.values(device.trash)], [true, ['one']]);
   });
 
   for (const lock of ['~$port 2025.docx', '~$report 2025.docx', '.~lock.report 2025.docx#'])
@@ -739,10 +764,12 @@ describe('a newer version', () => {
   it('does not pass for an edit of the old one when a kill comes before its record', async (test) => {
     const disk = diskUntil((step, path) => step === 'unlink' && path.endsWith('.part'));
     const { stage, device, assertBoth } = await synced(test, { file: 'one' }, { fs: disk });
-    const newer = await stage.upload('file', 'two');
-    await device.engine.syncNow();
+    for (const text of ['two', 'one']) {
+      await stage.call('/file/delete', { file_id: stage.cloudId('file') });
+      await stage.upload('file', text);
+      if (text === 'two') await device.engine.syncNow();
+    }
     await device.stop();
-    await stage.call('/file/delete', { file_id: newer });
     device.options = { now };
     await device.start();
     await device.settle();

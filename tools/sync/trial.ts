@@ -189,26 +189,32 @@ class Trial {
 
   private async assertEqualSides(): Promise<void> {
     const { files, folders } = this.stage.cloud();
-    // Of cloud entries with one name, a folder or else the newest file has it locally; the others get their id added.
-    const expected = Object.fromEntries([
-      ...folders.map(({ path }) => [path, md5Of('')]),
-      ...files.map(({ id, path, md5 }) => {
-        const isOutranked =
-          folders.some((one) => one.path === `${path}/`) ||
-          files.some((one) => one.path === path && one.id > id);
-        let name = path;
-        for (let count = 1; isOutranked && files.some((one) => one.path === name); count++)
-          name = path.replace(/(\.txt)?$/, ` (${id}${count > 1 ? `-${count}` : ''})$1`);
-        return [name, md5];
-      }),
-    ]);
+    // Of cloud entries with one name, a folder or else one of the files has it locally; the others get their id added.
+    const expectedOn = (device: Device) =>
+      Object.fromEntries([
+        ...folders.map(({ path }) => [path, md5Of('')]),
+        ...files.map(({ id, path, md5 }) => {
+          const isOutranked =
+            folders.some((one) => one.path === `${path}/`) ||
+            files.some(
+              (one) => one.path === path && one.id !== id && baseOf(device).pathOf('file', one.id) === path,
+            );
+          let name = path;
+          for (let count = 1; isOutranked && files.some((one) => one.path === name); count++)
+            name = path.replace(/(\.txt)?$/, ` (${id}${count > 1 ? `-${count}` : ''})$1`);
+          return [name, md5];
+        }),
+      ]);
     for (const device of this.stage.devices) {
       const isFolding = this.folds(device);
       const found = Object.entries(device.list()).map(([path, text]) => [
         isFolding ? path.normalize() : path,
         md5Of(text),
       ]);
-      assert.deepEqual(Object.fromEntries(found), isFolding ? await this.expectedOnFoldingDisk() : expected);
+      assert.deepEqual(
+        Object.fromEntries(found),
+        isFolding ? await this.expectedOnFoldingDisk(device) : expectedOn(device),
+      );
       assert.equal(
         readdirSync(device.path(HIDDEN_FOLDER)).length,
         1,
@@ -225,8 +231,8 @@ class Trial {
     return [...stage.cloud().files, ...(outside ? stage.cloud(outside).files : [])].map(({ md5 }) => md5);
   }
 
-  /** The names are the engine's own, since every device must arrive at the same. */
-  private async expectedOnFoldingDisk(): Promise<Record<string, string>> {
+  /** The names are the engine's own. */
+  private async expectedOnFoldingDisk(device: Device): Promise<Record<string, string>> {
     const { state } = this.stage.server;
     const treeOf = (id: number, name: string): FolderTree => ({
       ...{ id, name },
@@ -235,14 +241,17 @@ class Trial {
         .filter((one) => one.folder_id === id)
         .map((one) => ({ id: one.id, name: one.name, md5: one.md5, encrypted: false })),
     });
-    const names = { pathOf: () => undefined, spellingOf: () => undefined };
-    const pace = () => undefined;
+    const nothing = () => undefined;
+    const names = {
+      pathOf: (kind: 'file' | 'folder', id: number) => baseOf(device).pathOf(kind, id),
+      ...{ spellingOf: nothing, md5At: nothing, newcomers: new Set<number>() },
+    };
     const { files, directories } = await createCloudTree(
       treeOf(this.stage.folderId, ''),
       'darwin',
       names,
       new Set(),
-      pace,
+      nothing,
     );
     return Object.fromEntries([
       ...[...directories.keys()].map((path) => [path.normalize(), md5Of('')]),
@@ -576,6 +585,8 @@ class Trial {
   private below = (limit: number): number => Math.floor(this.random() * limit);
   private pick = <T>(choices: readonly T[]): T => choices[this.below(choices.length)];
 }
+
+const baseOf = (device: Device) => device.engine.activeSyncs[0].base;
 
 /** The one gap that the system's trash leaves: the user may have changed something since the last look at it. */
 async function moveToTrash(life: Life, file: string): Promise<void> {

@@ -31,6 +31,7 @@ export class CloudWatcher {
   /** A tick has given way to local changes. */
   private isTickOwed = false;
   private hasToldOfTree = false;
+  private newcomers: ReadonlySet<number> = new Set();
   /** One check at a time. */
   private check?: Promise<void>;
   private syncCloudInterval?: NodeJS.Timeout;
@@ -211,7 +212,12 @@ export class CloudWatcher {
     const spellingOf = local.spellings(platform);
     base.respell(spellingOf);
     base.forgetOtherDisks(local.directories.values());
-    const names = { pathOf: base.pathOf.bind(base), spellingOf };
+    const names = {
+      pathOf: base.pathOf.bind(base),
+      spellingOf,
+      md5At: (path: string) => local.files.get(spellingOf(path) ?? path)?.md5,
+      newcomers: this.newcomers,
+    };
     const cloud = await createCloudTree(content, platform, names, outgoing, pace);
     const uploading = uploads.map(({ file }) => file);
     const plan = await new Comparison(local, cloud, base, uploading, pace).equalizeTree();
@@ -225,7 +231,8 @@ export class CloudWatcher {
         base.cancelled.delete(path);
     this.lastChangeSyncId = lastChangeSyncId;
     this.scanTime = scanTime;
-    this.isComparisonDue = plan.isPartial;
+    this.newcomers = cloud.newcomers;
+    this.isComparisonDue = plan.isPartial || cloud.isUnsettled;
     this.hasFailed ||= local.isIncomplete;
     this.wasComparisonBroken = false;
     SyncLogger.out(this, 'Comparision done');

@@ -159,18 +159,9 @@ export class Comparison {
   }
 
   /** What was moved to another folder in the cloud is fetched anew instead. */
-  private cloudRename(
-    { path }: SyncedItem,
-    { path: to, name }: CloudFile | CloudDirectory,
-  ): Move | undefined {
+  private cloudRename({ path }: SyncedItem, { path: to }: CloudFile | CloudDirectory): Move | undefined {
     const { local } = this;
     if (to === path || parentOf(to) !== parentOf(path)) return undefined;
-    // A newer version, whose author is about to delete this one, replaces the file in its place.
-    if (!isDirPath(path) && this.cloud.files.get(path)?.name === name) {
-      this.held.set(to, 'stays');
-      this.plan.isPartial = true;
-      return undefined;
-    }
     if (!local.get(path)) return undefined;
     const directory = local.directories.get(path);
     const operation = directory ? new RenameLocalDir(directory, to) : new RenameLocalFile(path, to);

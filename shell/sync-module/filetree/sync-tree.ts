@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { CloudPlace, FolderTree } from '../models/records';
+import type { CloudPlace, File, FolderTree } from '../models/records';
 import { collisionKey, localNameOf, MAX_DEPTH, nameOf, otherKind, parentOf, withMark } from './names';
 
 /** A file of the local folder. */
@@ -67,7 +67,12 @@ export class LocalTree extends SyncTree<SyncFile, SyncDirectory> {
   }
 }
 
-export type CloudTree = SyncTree<CloudFile, CloudDirectory>;
+export class CloudTree extends SyncTree<CloudFile, CloudDirectory> {
+  /** The ids of new files whose name is taken. */
+  readonly newcomers = new Set<number>();
+  /** Of two files with one name, one may be a former version that its author is about to delete. */
+  isUnsettled = false;
+}
 
 /** To be awaited in a long loop: now and then it lets the shell do other work. */
 export type Pace = () => Promise<void> | undefined;
@@ -84,11 +89,19 @@ export interface KnownNames {
   pathOf(kind: 'file' | 'folder', cloudId: number): string | undefined;
   /** The local entry that stands in the way of one with this path, or is it, by the path as the disk spells it. */
   spellingOf(path: string): string | undefined;
+  /** Of the local file. */
+  md5At(path: string): string | undefined;
+  /** Those of the comparison before. */
+  newcomers: ReadonlySet<number>;
 }
 
+/** The claim to a name of the file that bears it on this device. */
+const IS_HERE = 2;
+
 /**
- * Gives each cloud entry a local name of its own. Of entries whose names collide, the oldest folder or else the newest
- * file keeps the name, and the others get their id added. Every device thus arrives at the same names.
+ * Gives each cloud entry a local name of its own. Of entries whose names collide, a folder keeps the name, or else the
+ * file that has it here already: a program may have it open, and would save over another one. The others get their id
+ * added.
  */
 export async function createCloudTree(
   root: FolderTree,
@@ -98,54 +111,69 @@ export async function createCloudTree(
   outgoingIds: ReadonlySet<number>,
   pace: Pace,
 ): Promise<CloudTree> {
-  const tree: CloudTree = new SyncTree();
+  const tree = new CloudTree();
+  const keyOf = (path: string) => collisionKey(path, platform);
 
   /** Yields the name that the entry has here already where the disk takes both for one. */
   function spell(path: string, knownPath: string | undefined): string {
-    const isKnownAs = (one: string) =>
-      !!knownPath && collisionKey(knownPath, platform) === collisionKey(one, platform);
+    const isKnownAs = (one: string) => !!knownPath && keyOf(knownPath) === keyOf(one);
     const there = known.spellingOf(path);
     if (!there || parentOf(there) !== parentOf(path)) return nameOf(isKnownAs(path) ? knownPath! : path);
     // A rename that changes only letter case is followed. Nobody sees one that changes only the Unicode form.
     return nameOf(there.normalize() !== path.normalize() && isKnownAs(there) ? path : there);
   }
 
+  /** The entry with the highest claim gets a name, and among equals the oldest. */
+  function claimTo(path: string, entry: FolderTree | File, knownPath?: string, knownFolder = ''): number {
+    if ('files' in entry) return IS_HERE + 1;
+    const isHere = knownPath
+      ? keyOf(knownPath) === keyOf(knownFolder + nameOf(path))
+      : !!entry.md5 && entry.md5 === known.md5At(path);
+    // What has a number here leaves the name to the next version of the one that bears it.
+    return isHere ? IS_HERE : knownPath ? 0 : 1;
+  }
+
   async function add(folder: FolderTree, path: string, depth: number): Promise<void> {
-    const entries = [
-      ...folder.folders.toSorted((a, b) => a.id - b.id),
-      ...folder.files.filter(({ id }) => !outgoingIds.has(id)).sort((a, b) => b.id - a.id),
-    ];
-    const taken = new Set<string>();
-    const claim = (name: string) => {
-      const key = collisionKey(name, platform);
-      return !taken.has(key) && !!taken.add(key);
-    };
-    const names = new Map<(typeof entries)[number], string>();
-    const others: [(typeof entries)[number], string][] = [];
-    for (const entry of entries) {
+    const entries = [...folder.folders, ...folder.files.filter(({ id }) => !outgoingIds.has(id))];
+    // The folder itself may have been moved in the cloud.
+    const knownFolder = known.pathOf('folder', folder.id) ?? path;
+    const wishes: { entry: (typeof entries)[number]; name: string; claim: number }[] = [];
+    for (const entry of entries.sort((a, b) => a.id - b.id)) {
       const knownPath = known.pathOf('files' in entry ? 'folder' : 'file', entry.id);
       // What has got a name that is not synced keeps the one that it has here.
       const name = localNameOf(entry.name, platform) ?? (knownPath && nameOf(knownPath));
       if (name === undefined) tree.holdingSkipped.add(path);
-      else if (name === entry.name && claim(name)) names.set(entry, name);
-      else others.push([entry, name]);
+      else wishes.push({ entry, name, claim: claimTo(path + name, entry, knownPath, knownFolder) });
       await pace();
     }
-    for (const [entry, wanted] of others) {
+    const taken = new Set<string>();
+    const take = (name: string) => !taken.has(keyOf(name)) && !!taken.add(keyOf(name));
+    const names = new Map<(typeof entries)[number], string>();
+    const others: typeof wishes = [];
+    for (const wish of wishes.sort((a, b) => b.claim - a.claim))
+      if ((wish.name === wish.entry.name || wish.claim === IS_HERE) && take(wish.name))
+        names.set(wish.entry, wish.name);
+      else others.push(wish);
+    const numbered = new Set<(typeof entries)[number]>();
+    for (const { entry, name: wanted } of others) {
       let name = wanted;
-      for (let count = 1; !claim(name); count++)
+      for (let count = 1; !take(name); count++)
         name = withMark(wanted, ` (${entry.id}${count > 1 ? `-${count}` : ''})`);
       names.set(entry, name);
+      if (name !== wanted) numbered.add(entry);
     }
 
     for (const [entry, wanted] of names) {
-      const name = spell(
-        `${path}${wanted}${'files' in entry ? '/' : ''}`,
-        known.pathOf('files' in entry ? 'folder' : 'file', entry.id),
-      );
+      const knownPath = known.pathOf('files' in entry ? 'folder' : 'file', entry.id);
+      const name = spell(`${path}${wanted}${'files' in entry ? '/' : ''}`, knownPath);
       const node = { id: entry.id, name: entry.name, folderId: folder.id, path: path + name };
       if (!('files' in entry)) {
-        if (entry.md5 && !entry.encrypted) tree.files.set(node.path, { ...node, md5: entry.md5 });
+        const isNewcomer = numbered.has(entry) && !knownPath;
+        if (isNewcomer) tree.newcomers.add(entry.id);
+        const isFirstSeen = isNewcomer && !known.newcomers.has(entry.id);
+        tree.isUnsettled ||= isFirstSeen;
+        if (entry.md5 && !entry.encrypted && !isFirstSeen)
+          tree.files.set(node.path, { ...node, md5: entry.md5 });
         else tree.unknown.add(node.path);
       } else if (depth < MAX_DEPTH) {
         tree.directories.set(`${node.path}/`, { ...node, path: `${node.path}/` });
