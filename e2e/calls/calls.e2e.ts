@@ -193,6 +193,9 @@ test('a relayed video call is answered on one of two devices, and goes on while 
   await page.keyboard.press('Control+k');
   await button(page, 'Enlarge').click();
   await expect(callWindow(page).getByRole('timer')).toBeVisible();
+  await page.goBack();
+  await expect(page.locator('app-draggable-window video')).toHaveJSProperty('readyState', 4);
+  await button(page, 'Enlarge').click();
   await button(otherPage, 'Hang up').click();
   await expectEnded(page, otherPage);
   await expect(page.locator('app-draggable-window')).toHaveCount(0);

@@ -1,19 +1,21 @@
-import { ChangeDetectionStrategy, Component, input, type OnInit } from '@angular/core';
+import { ChangeDetectionStrategy, Component, input, type OnInit, output } from '@angular/core';
 import { resumeWriting } from '@kit/directives/typed-ahead';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
-/** The dialog of a call: a card over the blurred page, or the whole window. Only the call's end takes it away. */
+/** The dialog of a call: a card over the blurred page, or the whole window. A step back makes it small once it may. */
 @Component({
   selector: 'app-voip-modal',
   imports: [DIALOG_PARTS],
   template: `
     <app-modal
       panelClass="call-pane"
-      [allowClose]="false"
+      [allowClose]="mayMinimize()"
+      [hideCloseBtn]="true"
       [centerVertically]="true"
       [width]="300"
       [padding]="0"
       [headerStyle]="{ margin: 0 }"
+      (close)="minimize.emit()"
     >
       <app-modal-head class="visually-hidden">{{ name() }}</app-modal-head>
       <app-modal-content><ng-content /></app-modal-content>
@@ -29,6 +31,8 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 })
 export class VoipModalComponent implements OnInit {
   readonly name = input.required<string>();
+  readonly mayMinimize = input.required<boolean>();
+  readonly minimize = output<void>();
 
   /** The dialog gives the focus back to where it is now. On the button that called, Enter would call again. */
   ngOnInit(): void {
