@@ -289,7 +289,9 @@ test('a change that ends the session first names what would be lost with it', as
   await open(page, 'Companies');
   await page.getByRole('row').last().hover();
   await press(page, 'Leave company');
-  await expectQuestion('Cancel');
+  await expectQuestion('Continue');
+  await expect(dialog).toContainText('you cannot sign in until you are invited again');
+  await press(dialog, 'Cancel');
   await open(page, 'Profile');
   await page.getByRole('checkbox', { name: 'I understand' }).press('Space');
   await fill(page, 'Password', mara.password);

@@ -24,6 +24,8 @@ import {
 } from './companies-overview-table-data-manager';
 import { type KeyPurpose, MembershipKeyModalComponent } from './membership-key-modal.component';
 
+const LEAVE_TEXTS = 'dashboard.settings.navigation.account.company.leaveModal.';
+
 /** The organisations that the user belongs to. */
 @Component({
   selector: 'app-companies-overview',
@@ -66,9 +68,10 @@ export class CompaniesOverviewComponent implements CompaniesPage {
   private readonly session = inject(TolvarinService);
   private readonly dialogs = injectDialogs();
   private readonly losses = inject(SessionLossesService);
+  private readonly translate = inject(TranslateService);
   readonly companies = inject(Store).selectSignal(selectCompanies);
 
-  protected readonly tableManager = new CompaniesOverviewTableDataManager(this, inject(TranslateService));
+  protected readonly tableManager = new CompaniesOverviewTableDataManager(this, this.translate);
   protected readonly keyPurpose = signal<KeyPurpose | null>(null);
   protected readonly details = signal<CompanyRow | null>(null);
 
@@ -94,14 +97,16 @@ export class CompaniesOverviewComponent implements CompaniesPage {
 
   async leaveOrganisation({ id, name }: Company): Promise<void> {
     // Whoever leaves their last one is logged out.
-    if (this.companies().length === 1 && !(await this.losses.accept())) return;
+    const isLast = this.companies().length === 1;
+    if (isLast && !(await this.losses.accept())) return;
+    const consequence = isLast ? this.translate.instant(`${LEAVE_TEXTS}last`) : '';
     await this.dialogs.confirm({
-      title: 'dashboard.settings.navigation.account.company.leaveModal.title',
-      message: 'dashboard.settings.navigation.account.company.leaveModal.description',
-      parameters: { name },
-      confirm: 'dashboard.settings.navigation.account.company.leaveModal.leaveButton',
+      title: `${LEAVE_TEXTS}title`,
+      message: `${LEAVE_TEXTS}description`,
+      parameters: { name, consequence },
+      confirm: `${LEAVE_TEXTS}leaveButton`,
       danger: true,
-      failure: 'dashboard.settings.navigation.account.company.leaveModal.error',
+      failure: `${LEAVE_TEXTS}error`,
       action: async () => {
         const answer = await firstValueFrom(this.companyApi.quitCompany(id));
         if (answer === true) void this.data.loadCompanies(true);
