@@ -315,7 +315,13 @@ test('a demanded second factor is set up at the login, and asked for at the next
   await press(page, 'Continue');
   await typeCode(page, totpCode(secret, unixNow()));
   await press(page, 'Continue');
-  const recoveryCode = (await page.locator('li code').first().textContent())!;
+  const recoveryCodes = page.locator('li code');
+  const recoveryCode = (await recoveryCodes.first().textContent())!;
+  const mayLeave = () => dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  expect(await page.evaluate(mayLeave)).toBe(false);
+  await page.goBack();
+  await expect(recoveryCodes.first()).toBeVisible();
+  await expect(page.getByRole('button', { name: 'Back' })).toBeHidden();
   await press(page, 'Finish setup');
   await page.getByRole('button', { name: 'Use another device' }).click();
   await expect(heading(page, 'No compatible device online')).toBeVisible();

@@ -15,7 +15,6 @@ import {
 import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
 import { MfaService, type TotpDetails } from '@api/account/mfa.service';
-import { askToStay } from '@base/leave-page';
 import { injectCopy } from '@core/dialogs/inject-copy';
 import { ApiError } from '@core/request/api-error';
 import { SecurityService } from '@crypto/security.service';
@@ -27,6 +26,7 @@ import { QrCodeComponent } from '@kit/media/qr-code.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { TranslateService } from '@ngx-translate/core';
+import { holdBackupCodes } from '@widgets/second-factor/hold-backup-codes';
 import { firstValueFrom } from 'rxjs';
 import { NO_CONNECTION, OwnAccountService } from '../own-account.service';
 
@@ -109,7 +109,6 @@ const SCREENS: Record<WizardStep, Screen> = {
   templateUrl: './totp-wizard.component.html',
   styleUrl: '../controls.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { '(window:beforeunload)': 'askForCodes($event)' },
 })
 export class TotpWizardComponent {
   readonly firstStep = input.required<WizardStep>();
@@ -140,6 +139,7 @@ export class TotpWizardComponent {
   private readonly content = viewChild<ElementRef<HTMLElement>>('content');
 
   constructor() {
+    holdBackupCodes(this.step);
     afterRenderEffect(() => {
       if (this.screen().asks)
         this.content()?.nativeElement.querySelector<HTMLElement>('input:not([hidden])')?.focus();
@@ -152,11 +152,6 @@ export class TotpWizardComponent {
     this.isAsking.set(true);
     await this.finishStep();
     this.isAsking.set(false);
-  }
-
-  /** The backup codes are shown this once. */
-  protected askForCodes(event: BeforeUnloadEvent): void {
-    if (this.step() === Step.RecoveryCodes) askToStay(event);
   }
 
   private async finishStep(): Promise<void> {

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
+import { startAnew } from '@base/leave-page';
 import type { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -44,7 +45,7 @@ export class SessionStartService {
   /** Loads the page anew, with everything that was just stored. */
   async restart(): Promise<void> {
     await EncryptedLocalStorage.allStored();
-    location.reload();
+    startAnew();
   }
 
   /** A session can end without a logout, or run in another window. Ids count on one server only, so addresses do, too. */

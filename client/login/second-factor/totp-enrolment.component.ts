@@ -17,6 +17,7 @@ import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { QrCodeComponent } from '@kit/media/qr-code.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { holdBackupCodes } from '@widgets/second-factor/hold-backup-codes';
 import { firstValueFrom } from 'rxjs';
 import { StepComponent } from '../start/step.component';
 import { type SecondFactor, TOTP_LENGTH } from './second-factor';
@@ -86,6 +87,7 @@ export class TotpEnrolmentComponent implements OnInit {
   private readonly translate = inject(TranslateService);
   protected readonly copyVerificationCodeToClipboard = injectCopy();
 
+  protected readonly steps = TotpSetupStep;
   protected readonly step = signal(TotpSetupStep.QrCodeVerificationCode);
   protected readonly totpDetails = signal<TotpDetails | null>(null);
   protected readonly totpError = signal('');
@@ -94,6 +96,10 @@ export class TotpEnrolmentComponent implements OnInit {
   protected readonly lacksCode = computed(
     () => this.step() === TotpSetupStep.AuthenticatorCode && this.token().length !== TOTP_LENGTH,
   );
+
+  constructor() {
+    holdBackupCodes(this.step);
+  }
 
   ngOnInit(): void {
     void this.goOn();
