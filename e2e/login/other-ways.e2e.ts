@@ -344,6 +344,32 @@ test('a demanded second factor is set up at the login, and asked for at the next
   await expect(otherPage).toHaveURL(/set-private-key/);
 });
 
+test('without the second factor that is demanded, an approval tells both sides the way on', async ({
+  page,
+  otherPage: old,
+  server,
+}) => {
+  await signIn(old);
+  await old.locator('app-device-requests').waitFor({ state: 'attached' });
+  for (const company of server.state.companies.all())
+    server.state.companies.update(company, { settings: { ...company.settings, auth_enforce_totp: true } });
+  const reason = 'log in with your password to set it up';
+  await choose(page, 'Approve on another device');
+  await waitingRequest(server);
+  await press(old, 'allow');
+  await press(old, 'Approve');
+  await expectToast(old, reason);
+  await expect(page.getByRole('alert')).toContainText(reason);
+
+  await press(page, 'Link by e-mail');
+  await old.goto(`${server.url}/#/start/verify-authentication/${(await waitingRequest(server)).secret}`);
+  await press(old, 'Approve');
+  await expect(old.locator('app-verify-authentication')).toContainText(reason);
+  await expect(page.getByRole('alert')).toContainText(reason);
+  await press(page, 'Log in');
+  await expect(heading(page, 'Set up two-factor authentication')).toBeVisible();
+});
+
 test('the identity provider leads back into the client', async ({ page }) => {
   await choose(page, 'Single sign-on');
   await page.getByLabel('Account password').fill(password);

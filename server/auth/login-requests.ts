@@ -3,7 +3,7 @@ import { unixNow } from '../kernel/clock';
 import { oneOf, optional, shortText, text } from '../kernel/fields';
 import { openPath, path } from '../kernel/path';
 import { openPushEvent, type Push, pushEvent } from '../kernel/push';
-import { refuse } from '../kernel/refusal';
+import { Refusal, refuse } from '../kernel/refusal';
 import { findSession } from '../kernel/session';
 import type { State } from '../kernel/state';
 import { sendMail } from '../mails/send-mail';
@@ -108,7 +108,7 @@ openPath(
       settle(push, request, 'accepted', { client_key, publicKey, encCommunicationKey });
       return { success: true };
     } catch (error) {
-      settle(push, request, 'denied');
+      settle(push, request, 'denied', { reason: error instanceof Refusal ? error.code : undefined });
       throw error;
     }
   },

@@ -34,4 +34,5 @@ export enum ServerErrorCode {
   DomainNotAllowed = 'emailaddress_domain_error',
   InvalidDomains = 'invalid_domains',
   DataTooLarge = 'data_too_large',
+  NoSecondFactor = 'totp_enforced_but_not_setup',
 }

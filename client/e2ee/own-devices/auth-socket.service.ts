@@ -35,7 +35,8 @@ export class AuthSocketService {
 
   readonly authRequested$ = new Subject<AuthRequest>();
   readonly authRequestVerified$ = new Subject<AuthApproval>();
-  readonly authRequestDenied$ = new Subject<{ authSecret: string }>();
+  /** The reason is the server's code, if not the user but the server has refused. */
+  readonly authRequestDenied$ = new Subject<{ authSecret: string; reason?: string }>();
   readonly authRequestCanceled$ = new Subject<{ authSecret: string }>();
   readonly userPrivateKeyReceived$ = new Subject<ReceivedKeys>();
   readonly privateKeyRequest$ = this.events(SocketEvent.KeySyncRequest).pipe(map(readKeyRequest));
@@ -154,7 +155,8 @@ export class AuthSocketService {
     const action = event.action as AuthRequestAction;
     const authSecret = text(event.auth_secret);
     this.announced.delete(authSecret);
-    if (action === AuthRequestAction.Denied) return this.authRequestDenied$.next({ authSecret });
+    if (action === AuthRequestAction.Denied)
+      return this.authRequestDenied$.next({ authSecret, reason: text(event.reason) });
     if (action === AuthRequestAction.Cancelled) return this.authRequestCanceled$.next({ authSecret });
     if (action !== AuthRequestAction.Accepted)
       return console.error('[ERROR] AuthSocketService.handleAuthRequestVerified unknown action', action);

@@ -9,6 +9,7 @@ import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/glo
 import { type AuthRequestResponse, AuthRequestType } from '@core/models/people/device-auth';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
+import { ServerErrorCode } from '@core/request/server-error-code';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { readPrivateKeys, StoredKeysService } from '@crypto/stored-keys.service';
 import type { AuthApproval, ReceivedKeys } from '@e2ee/own-devices/auth-records';
@@ -20,7 +21,7 @@ import { SessionStartService } from '../form/session-start.service';
 
 const WAIT_TIME_FOR_PRIVATE_KEY = 6000;
 
-type Failure = 'denied' | 'requestExpired' | 'noConnection';
+type Failure = 'denied' | 'noSecondFactor' | 'requestExpired' | 'noConnection';
 
 interface PendingRequest {
   deviceId: string;
@@ -54,7 +55,9 @@ export class LoginRequestService {
 
   constructor() {
     this.socket.authRequestVerified$.subscribe((approval) => void this.handleApproval(approval));
-    this.socket.authRequestDenied$.subscribe(({ authSecret }) => this.end(authSecret, 'denied'));
+    this.socket.authRequestDenied$.subscribe(({ authSecret, reason }) =>
+      this.end(authSecret, reason === ServerErrorCode.NoSecondFactor ? 'noSecondFactor' : 'denied'),
+    );
     this.socket.authRequestCanceled$.subscribe(({ authSecret }) => this.end(authSecret, 'requestExpired'));
     inject(SocketConnectionService).on(SocketEvent.Connect, () => void this.announceAgain());
   }

@@ -107,6 +107,8 @@ export class VerifyAuthenticationComponent {
       this.requestResult.set(
         mayHaveAnswered ? 'login.loginForm.verify.settled' : 'login.loginForm.verify.invalidTokenError',
       );
+    else if (answer.shortMessage === ServerErrorCode.NoSecondFactor)
+      this.requestResult.set('login.loginForm.error.noSecondFactor');
     else if (answer.status) this.requestResult.set('login.loginForm.verify.error');
   }
 }

@@ -22,6 +22,7 @@ import { type ComponentLog, LOG } from '@core/logging/log';
 import { AuthRequestType } from '@core/models/people/device-auth';
 import { LoginType } from '@core/models/server/server-config';
 import { ApiError } from '@core/request/api-error';
+import { ServerErrorCode } from '@core/request/server-error-code';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -355,7 +356,7 @@ export class LoginFormComponent {
     }
     const hadAskedForCode = this.loginStep() === LoginUIs.TotpLogin;
     switch (shortMessage) {
-      case 'totp_enforced_but_not_setup':
+      case ServerErrorCode.NoSecondFactor:
         this.loginStep.set(LoginUIs.TotpSetup);
         return '';
       case 'totp_token_required':

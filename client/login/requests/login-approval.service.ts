@@ -16,6 +16,7 @@ import {
   GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
 import { ApiError } from '@core/request/api-error';
+import { ServerErrorCode } from '@core/request/server-error-code';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
@@ -97,7 +98,11 @@ export class LoginApprovalService {
 
   private fail(line: string, cause: unknown): false {
     console.error(line, cause);
-    this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
+    if (cause instanceof ApiError && cause.shortMessage === ServerErrorCode.NoSecondFactor)
+      this.messages
+        .showToastWithHtml(DialogMessageKind.error, 'login.loginForm.error.noSecondFactor')
+        .subscribe();
+    else this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
     return false;
   }
 }
