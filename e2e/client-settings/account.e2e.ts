@@ -43,6 +43,8 @@ test.beforeEach(async ({ page }) => {
 
 test('keeps accepted changes over a reload, and takes refused ones back', async ({ page, server }) => {
   const stored = () => server.state.usersByEmail.first(mara.email)!;
+  await fill(page, 'Your email Address', mara.email.toUpperCase());
+  await expect(page.getByRole('button', { name: 'Save' })).toBeDisabled();
   await fill(page, 'Your email Address', demoAccounts[0].email);
   await press(page, 'Save');
   await says(page, 'already in use');

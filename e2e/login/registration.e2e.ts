@@ -46,7 +46,7 @@ test('a newcomer registers from a link, makes keys and writes to a colleague', a
   await page.getByLabel('Repeat e-mail address').fill('nils@norvik.example');
   await page.keyboard.press('Tab');
   await expect(note(page)).toHaveText('E-mail addresses do not match.');
-  await page.getByLabel('Repeat e-mail address').fill('nils@norrvik.example');
+  await page.getByLabel('Repeat e-mail address').fill('Nils@Norrvik.example');
   await page.keyboard.press('Enter');
   await expect(note(page)).toHaveText('Please confirm the terms of use.');
   await expectAccessible(page);

@@ -7,6 +7,9 @@ export function validateEmail(text: string): boolean {
   return at > 0 && LOCAL_PART.test(text.slice(0, at)) && DOMAIN_PART.test(text.slice(at + 1).toLowerCase());
 }
 
+export const isSameAddress = (one: string, other: string): boolean =>
+  one.toLowerCase() === other.toLowerCase();
+
 /** Whether an address lies in one of the domains or below it: "notexample.org" is no part of "example.org". */
 export function isInDomains(email: string, domains: readonly string[]): boolean {
   const address = email.toLowerCase();

@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { AccountService } from '@api/account/account.service';
+import { isSameAddress } from '@base/text/email-address';
 import { EmailValidationEnum } from '@core/models/company/company';
 import { User } from '@core/models/people/user';
 import { ServerErrorCode } from '@core/request/server-error-code';
@@ -53,7 +54,9 @@ export class EmailSettingsComponent {
   private readonly storedEmail = computed(() => this.own.user().email);
   protected readonly email = draftOf(this.storedEmail);
   protected readonly isSaving = signal(false);
-  protected readonly canSave = computed(() => this.email().trim() !== this.storedEmail() && !this.isSaving());
+  protected readonly canSave = computed(
+    () => !isSameAddress(this.email().trim(), this.storedEmail()) && !this.isSaving(),
+  );
   /** Over once the address changes, as it was confirmed. */
   protected readonly result = linkedSignal<string, boolean | null>({
     source: this.storedEmail,

@@ -12,7 +12,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { RegisterService, type RegisterTokenInfo } from '@api/auth/register.service';
-import { isInDomains, validateEmail } from '@base/text/email-address';
+import { isInDomains, isSameAddress, validateEmail } from '@base/text/email-address';
 import { ApiError } from '@core/request/api-error';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
@@ -73,7 +73,7 @@ export class RegistrationEnterEmailComponent {
   /** Translation key. */
   protected readonly error = signal('');
   protected readonly isValid = computed(() => validateEmail(this.email()));
-  protected readonly isRepeated = computed(() => this.email() === this.emailRepeat());
+  protected readonly isRepeated = computed(() => isSameAddress(this.email(), this.emailRepeat()));
   /** From then on the page says what is wrong with them: the button to go on stays locked. */
   protected readonly areAddressesEntered = computed(
     () => this.isSubmitted() || (this.isRepeatLeft() && !!this.emailRepeat()),
