@@ -115,14 +115,21 @@ test("whoever registers at a colleague's computer learns whose account is open t
   server,
 }) => {
   await signIn(page);
-  await page.goto(registrationAddress(server.url, addRegistrationLink(server.state).key));
+  const invitation = registrationAddress(server.url, addRegistrationLink(server.state).key);
+  const question = page.getByRole('dialog', { name: 'Lene Marwick is signed in here' });
+  await page.goto(invitation);
+  await press(page, 'Check');
+  await page.getByRole('link', { name: 'Sign in instead' }).click();
+  await expect(question).toContainText('To sign in as somebody else, log out first.');
+  await press(question, 'I am Lene Marwick');
+  await expect(page).toHaveURL(/chats$/);
+  await page.goto(invitation);
   await press(page, 'Check');
   await enterAddress(page, 'nils@norrvik.example');
   await page.getByLabel('First name').fill('Nils');
   await page.getByLabel('Last name').fill('Ekdal');
   await enterNewPassword(page);
   await press(page, 'Back to login');
-  const question = page.getByRole('dialog', { name: 'Lene Marwick is signed in here' });
   await expect(question).toContainText('To sign in as nils@norrvik.example, log out first.');
   await expectAccessible(page);
   await press(question, 'Log out');
