@@ -14,6 +14,7 @@ import {
   areAtOnce,
   getEventFormValue,
   getEventFromEventForm,
+  movesSeries,
   startDateBeforeEndDateValidations,
 } from './form/event-form-rules';
 import { applyNotice } from './page/event-notices';
@@ -150,6 +151,23 @@ describe('the form', () => {
     expect(
       startDateBeforeEndDateValidations({ ...blank, ...dates, repeat: repeat as EventRepeatOption }),
     ).toBe(error);
+  });
+
+  it.each([
+    ['weekly', '2024-05-13 15:00', false],
+    ['weekly', '2024-05-14 10:00', true],
+    ['weekly', '2024-05-20 10:00', true],
+    ['weekly', '2024-05-06 10:00', false],
+    ['weekly', '2024-05-07 10:00', true],
+    ['daily', '2024-05-07 10:00', false],
+    ['monthly', '2024-04-13 10:00', false],
+    ['none', '2024-05-06 10:00', true],
+  ])('that lets a series of 2024-05-13 repeat %s from %s moves its dates: %s', (repeat, time, expected) => {
+    const [edited, wanted] = ['2024-05-13 10:00', time].map((from) =>
+      event({ start: unix(from), end: unix(from) + 3600, repeat }),
+    );
+    expect(movesSeries({ ...edited, repeat: 'weekly' } as CalendarEvent, wanted)).toBe(expected);
+    expect(movesSeries({ ...edited, repeat: 'none' } as CalendarEvent, wanted)).toBe(false);
   });
 
   it.each([true, false])('sends an untouched event back as it came (all-day: %s)', (allDay) => {

@@ -124,6 +124,21 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await press(question('Retro'), 'Accept');
   await expect(entries(otherPage, 'Retro').first()).not.toHaveClass(/pending/);
 
+  // Whoever means a single date hears that all of them would move.
+  await fromMenu(page, 'Retro', 'Edit');
+  const start = page.getByRole('combobox', { name: /^From/ });
+  await start.fill('5/13/2021, 12:00');
+  await press(form(page), 'Save');
+  const move = page.getByRole('dialog', { name: 'Move the whole series?' });
+  await expect(move).toContainText('Thursday, 13.05.2021');
+  await press(move, 'Cancel');
+  await expect(start).toHaveValue('05/13/2021, 12:00');
+  expect(stored(server, 'Retro').start).toBe(planned.start);
+  await press(form(page), 'Save');
+  await press(move, 'Move');
+  await expect(form(page)).toBeHidden();
+  expect(stored(server, 'Retro').start).toBe(planned.start + 24 * 3600);
+
   server.faults.every('/events/list', 'gone');
   await page.getByRole('tab', { name: 'Week' }).click();
   await expect(page.getByRole('alert')).toContainText('events could not be loaded');

@@ -5,7 +5,7 @@ import {
   lastMinuteOfDay,
   localTimesOf,
 } from '@base/event-days';
-import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
+import { CalendarEvent, CalendarEventType, isSeries } from '@core/models/calendar/calendar-event';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import dayjs, { type Dayjs } from 'dayjs';
@@ -38,6 +38,8 @@ export type DateError = 'endDateBeforeStartDate' | 'repeatEndDateBeforeEndDate' 
 /** Unix seconds. */
 type Times = Pick<CalendarEvent, 'start' | 'end' | 'repeatEnd'>;
 
+/** What the dates of a series have in common, as a format. */
+const COMMON_TO_DATES = { none: 'YYYY-MM-DD', daily: '[day]', weekly: 'd', monthly: 'D', yearly: 'D.M' };
 const PERIOD_DAYS = { daily: 1, weekly: 7, monthly: 30, yearly: 365 };
 export const DEFAULT_LENGTH = 3_600_000;
 
@@ -126,6 +128,14 @@ export function areAtOnce(one: EventTimes, other: EventTimes): boolean {
   const [days, others] = [daysOfEvent(one), daysOfEvent(other)];
   const areApart = others.first.isAfter(days.last) || others.last.isBefore(days.first);
   return !areApart && !follows(one, other) && !follows(other, one);
+}
+
+/** Whether another first day moves dates that a series has had, or drops them. An earlier one may only add some. */
+export function movesSeries(edited: CalendarEvent, wanted: CalendarEvent): boolean {
+  const [former, first] = [edited, wanted].map((event) => daysOfEvent(event).first);
+  if (!isSeries(edited) || first.isSame(former)) return false;
+  const format = COMMON_TO_DATES[repeatOf(wanted)];
+  return first.isAfter(former) || first.format(format) !== former.format(format);
 }
 
 function isDaylightSavingTime(): boolean {

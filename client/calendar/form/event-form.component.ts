@@ -13,7 +13,7 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { EventsService } from '@api/calendar/events.service';
-import { lastMinuteOfDay } from '@base/event-days';
+import { daysOfEvent, lastMinuteOfDay } from '@base/event-days';
 import { CalendarEvent, type CalendarEventType, isSeries } from '@core/models/calendar/calendar-event';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -51,6 +51,7 @@ import {
   fieldsOf,
   getEventFormValue,
   getEventFromEventForm,
+  movesSeries,
   newEventFormValue,
   startDateBeforeEndDateValidations,
   startOfDay,
@@ -229,7 +230,7 @@ export class EventFormComponent {
     this.preventSubmission.set(true);
     const author: Author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
     const event = getEventFromEventForm(this.value(), author, this.event());
-    const isWanted = await this.checkConflicts(event);
+    const isWanted = (await this.mayMoveSeries(event)) && (await this.checkConflicts(event));
     const result = isWanted === true ? await this.save(event, author) : isWanted;
     this.preventSubmission.set(false);
     if (result instanceof ApiError) this.onSubmitError(result, isWanted === true);
@@ -256,6 +257,18 @@ export class EventFormComponent {
       wanted: fieldsOf(wanted),
     });
     return !!edits && firstValueFrom(this.api.save(Object.assign(wanted, edits.record)));
+  }
+
+  /** Who opened a single date may not expect that the others move with it. */
+  private async mayMoveSeries(event: CalendarEvent): Promise<boolean> {
+    const opened = this.event();
+    if (!opened || !movesSeries(opened, event)) return true;
+    return this.dialogs.confirm({
+      title: `${TEXTS}.moveSeries.title`,
+      message: `${TEXTS}.moveSeries.message`,
+      parameters: { date: daysOfEvent(event).first.format('dddd, DD.MM.YYYY') },
+      confirm: `${TEXTS}.moveSeries.confirm`,
+    });
   }
 
   /** True if nothing else takes place at the time, or the user does not mind. */
