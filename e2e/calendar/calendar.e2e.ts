@@ -368,6 +368,10 @@ for (const [timezoneId, longSunday, number, shortSunday, oneOClock] of [
         'Long day',
       ]);
 
+      await entries(page, 'Safety days').click();
+      const friday = dayjs(longSunday).subtract(2, 'day');
+      await expect(page.getByRole('definition')).toHaveText(friday.format('dddd, DD.MM.YYYY'));
+      await page.keyboard.press('Escape');
       await fromMenu(page, 'Safety days', 'Edit');
       await submit(page, 'Save');
       expect(stored(server, 'Safety days')).toMatchObject({ ...foreign, modifier_id: expect.any(Number) });

@@ -1,12 +1,16 @@
-import { ChangeDetectionStrategy, Component, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
+import { daysOfEvent } from '@base/event-days';
 import type { CalendarEvent } from '@core/models/calendar/calendar-event';
 import { IconComponent } from '@kit/icon/icon.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { LinkifyDirective } from '@kit/text/linkify.directive';
 import { TranslatePipe } from '@ngx-translate/core';
-import dayjs from 'dayjs';
+import dayjs, { type Dayjs } from 'dayjs';
 import { ChannelLabelComponent } from '../channel-label.component';
 import { EventParticipantsListComponent } from './event-participants-list.component';
+
+const DAY_FORMAT = 'dddd, DD.MM.YYYY';
+const nameDay = (day: Dayjs): string => day.format(DAY_FORMAT);
 
 /** Where and when an event is, what it is about, and who takes part. */
 @Component({
@@ -27,16 +31,17 @@ import { EventParticipantsListComponent } from './event-participants-list.compon
           <app-icon icon="location" /><bdi [appLinkify]="shown.location | displayText"></bdi>
         </div>
       }
-      @if (shown.allDay) {
-        <div>{{ 'dashboard.calendar.eventDetail.allDay' | translate }}</div>
-      } @else {
-        <dl>
+      <dl>
+        @if (shown.allDay) {
+          <dt>{{ 'dashboard.calendar.eventDetail.allDay' | translate }}:</dt>
+          <dd>{{ days() }}</dd>
+        } @else {
           <dt>{{ 'dashboard.calendar.eventDetail.from' | translate }}:</dt>
           <dd>{{ format(shown.start) }}</dd>
           <dt>{{ 'dashboard.calendar.eventDetail.to' | translate }}:</dt>
           <dd>{{ format(shown.end) }}</dd>
-        </dl>
-      }
+        }
+      </dl>
       @if (shown.description) {
         <p dir="auto" [appLinkify]="shown.description | displayText"></p>
       }
@@ -84,8 +89,12 @@ import { EventParticipantsListComponent } from './event-participants-list.compon
 })
 export class EventDetailComponent {
   readonly event = input.required<CalendarEvent>();
+  protected readonly days = computed(() => {
+    const { first, last } = daysOfEvent(this.event());
+    return (first.isSame(last) ? [first] : [first, last]).map(nameDay).join(' – ');
+  });
 
   protected format(seconds: number): string {
-    return dayjs.unix(seconds).format('HH:mm dddd, DD.MM.YYYY');
+    return dayjs.unix(seconds).format(`HH:mm ${DAY_FORMAT}`);
   }
 }

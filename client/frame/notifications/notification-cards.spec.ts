@@ -1,4 +1,5 @@
 import { ServerNotification } from '@core/models/server/server-notification';
+import dayjs from 'dayjs';
 import { calendarDate, cardOf } from './notification-cards';
 
 const translate = (key: string) => key.split('.').slice(-2).join('.');
@@ -14,6 +15,18 @@ it.each([
   [10, '03/10/2026 | 14:05'],
 ])('writes the date of March %i as "%s"', (day, text) => {
   expect(calendarDate(new Date(2026, 2, day, 14, 5), translate)).toBe(text);
+});
+
+it.each([
+  ['11 14:00', '11 15:00', {}, 'moment.today | 14:00'],
+  ['11 14:00', '13 12:00', {}, 'moment.today | 14:00 – Friday | 12:00'],
+  ['12 00:00', '12 23:59', { allday: '1' }, 'moment.tomorrow, moment.allDay'],
+  ['12 00:00', '15 23:59', { allday: '1' }, 'moment.tomorrow – Sunday, moment.allDay'],
+])('heads the invitation to an event from March %s to %s with %j by "%s"', (from, to, values, headline) => {
+  const [start, end] = [from, to].map((time) => dayjs(`2026-03-${time}`).unix());
+  const content = { id: 1, start, end, ...values };
+  const notification = new ServerNotification().deserialize({ type: 'event_invite', content });
+  expect(cardOf(notification, translate).headline).toBe(headline);
 });
 
 it.each<[string, object | null, string[]]>([

@@ -1,6 +1,6 @@
 import { type CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import { EventInviteStatus } from '@api/calendar/event-response.service';
-import { localTimesOf } from '@base/event-days';
+import { daysOfEvent, localTimesOf } from '@base/event-days';
 import { displayText } from '@base/text/display-text';
 import type { ChannelInvite, Chat } from '@core/models/chats/chat';
 import type { Device } from '@core/models/people/device';
@@ -31,7 +31,7 @@ export interface CardButton {
 }
 
 export interface Card {
-  /** When the event starts. */
+  /** When the event is. */
   headline?: string;
   sentence: TextPiece[];
   /** The last one is the positive answer. */
@@ -128,7 +128,7 @@ const cards: Record<NotificationType, (content: never, t: Translate) => Card> = 
     buttons: [{ label: `${TEXTS}.membershipExpires.show`, run: (actions) => actions.showCompanies() }],
   }),
   [NotificationType.EventInvite]: (event: CalendarEvent, t) => ({
-    headline: startOf(event, t) + (event.allDay ? `, ${t('moment.allDay')}` : ''),
+    headline: timeOf(event, t),
     sentence: sentence(
       t(`${TEXTS}.eventInvite.text.1`, { creator: event.creator?.name ?? '' }),
       event,
@@ -137,7 +137,7 @@ const cards: Record<NotificationType, (content: never, t: Translate) => Card> = 
     buttons: eventButtons[event.type],
   }),
   [NotificationType.EventCreated]: (event: CalendarEvent, t) => ({
-    headline: startOf(event, t),
+    headline: timeOf(event, t),
     sentence: sentence(
       t(`${TEXTS}.eventCreated.text.1`, { creator: event.creator?.name ?? '' }),
       event,
@@ -175,8 +175,15 @@ const cards: Record<NotificationType, (content: never, t: Translate) => Card> = 
   }),
 };
 
-const startOf = (event: CalendarEvent, t: Translate) =>
-  calendarDate(localTimesOf(event).start.toDate(), t, event.allDay);
+/** When it starts, and when it ends if that is on another day. */
+function timeOf(event: CalendarEvent, t: Translate): string {
+  const { first, last } = daysOfEvent(event);
+  const { start, end } = localTimesOf(event);
+  const times = (first.isSame(last) ? [start] : [start, end]).map((time) =>
+    calendarDate(time.toDate(), t, event.allDay),
+  );
+  return times.join(' – ') + (event.allDay ? `, ${t('moment.allDay')}` : '');
+}
 
 const withoutContent = [NotificationType.TotpResetted, NotificationType.TotpVerified];
 
