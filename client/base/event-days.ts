@@ -48,6 +48,10 @@ export function localTimesOf(event: EventTimes): { start: Dayjs; end: Dayjs } {
   return { start: first, end: last.hour(23).minute(59) };
 }
 
+/** The day until which a series repeats. That of an all-day series ends a second before its creator's midnight. */
+export const lastDayOfSeries = (repeatEnd: number, allDay: boolean): Dayjs =>
+  allDay ? dateOfMidnight(repeatEnd + 1).subtract(1, 'day') : dayjs.unix(repeatEnd);
+
 /**
  * The days of a survey's all-day option, which travels in the same way. Its end is that of a day, but an hour may have
  * been left in its start.

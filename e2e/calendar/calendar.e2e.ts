@@ -119,7 +119,9 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await press(question('Retro'), 'Decline');
   await press(doubt, 'Cancel');
   await entries(otherPage, 'Retro').last().click();
-  await press(otherPage.getByRole('dialog', { name: 'Retro' }), 'Decline');
+  const detail = otherPage.getByRole('dialog', { name: 'Retro' });
+  await expect(detail.getByRole('definition').last()).toHaveText('Weekly');
+  await press(detail, 'Decline');
   await press(doubt, 'Cancel');
   await press(question('Retro'), 'Accept');
   await expect(entries(otherPage, 'Retro').first()).not.toHaveClass(/pending/);

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
-import { daysOfEvent } from '@base/event-days';
-import type { CalendarEvent } from '@core/models/calendar/calendar-event';
+import { daysOfEvent, lastDayOfSeries } from '@base/event-days';
+import { type CalendarEvent, isSeries } from '@core/models/calendar/calendar-event';
 import { IconComponent } from '@kit/icon/icon.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { LinkifyDirective } from '@kit/text/linkify.directive';
@@ -42,6 +42,16 @@ const nameDay = (day: Dayjs): string => day.format(DAY_FORMAT);
           <dd>{{ format(shown.end) }}</dd>
         }
       </dl>
+      @if (isSeries(shown)) {
+        <dl>
+          <dt>{{ 'dashboard.calendar.eventForm.placeholder.repeat' | translate }}</dt>
+          <dd>{{ 'dashboard.calendar.eventForm.repeatOptions.' + shown.repeat | translate }}</dd>
+          @if (lastDay(); as day) {
+            <dt>{{ 'dashboard.calendar.eventForm.placeholder.repeatUntil' | translate }}</dt>
+            <dd>{{ day }}</dd>
+          }
+        </dl>
+      }
       @if (shown.description) {
         <p dir="auto" [appLinkify]="shown.description | displayText"></p>
       }
@@ -89,9 +99,14 @@ const nameDay = (day: Dayjs): string => day.format(DAY_FORMAT);
 })
 export class EventDetailComponent {
   readonly event = input.required<CalendarEvent>();
+  protected readonly isSeries = isSeries;
   protected readonly days = computed(() => {
     const { first, last } = daysOfEvent(this.event());
     return (first.isSame(last) ? [first] : [first, last]).map(nameDay).join(' – ');
+  });
+  protected readonly lastDay = computed(() => {
+    const { repeatEnd, allDay } = this.event();
+    return repeatEnd && nameDay(lastDayOfSeries(repeatEnd, allDay));
   });
 
   protected format(seconds: number): string {

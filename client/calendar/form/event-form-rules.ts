@@ -1,7 +1,7 @@
 import {
-  dateOfMidnight,
   daysOfEvent,
   type EventTimes,
+  lastDayOfSeries,
   lastMinuteOfDay,
   localTimesOf,
 } from '@base/event-days';
@@ -60,15 +60,13 @@ export function newEventFormValue(day: Dayjs): EventFormValue {
 export function getEventFormValue(event: CalendarEvent): EventFormValue {
   const { id, name, description, location, type, allDay, members, channelInvites, repeatEnd } = event;
   const { start, end } = localTimesOf(event);
-  // The last day of an all-day series ends a second before its creator's midnight.
-  const lastDay = (time: number) => (allDay ? dateOfMidnight(time + 1).subtract(1, 'day') : dayjs.unix(time));
   return {
     ...{ id, name, description, location, type, allDay, members, channelInvites },
     startDateTime: start.toDate(),
     endDateTime: end.toDate(),
     noNotifications: !event.noNotifications,
     repeat: repeatOf(event),
-    repeatEnd: repeatEnd ? lastDay(repeatEnd).toDate() : null,
+    repeatEnd: repeatEnd ? lastDayOfSeries(repeatEnd, allDay).toDate() : null,
   };
 }
 

@@ -20,6 +20,7 @@ it.each([
 it.each([
   ['11 14:00', '11 15:00', {}, 'moment.today | 14:00'],
   ['11 14:00', '13 12:00', {}, 'moment.today | 14:00 – Friday | 12:00'],
+  ['12 14:00', '12 15:00', { repeat: 'weekly' }, 'moment.tomorrow | 14:00 | repeatOptions.weekly'],
   ['12 00:00', '12 23:59', { allday: '1' }, 'moment.tomorrow, moment.allDay'],
   ['12 00:00', '15 23:59', { allday: '1' }, 'moment.tomorrow – Sunday, moment.allDay'],
 ])('heads the invitation to an event from March %s to %s with %j by "%s"', (from, to, values, headline) => {

@@ -1,4 +1,4 @@
-import { type CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
+import { type CalendarEvent, CalendarEventType, isSeries } from '@core/models/calendar/calendar-event';
 import { EventInviteStatus } from '@api/calendar/event-response.service';
 import { daysOfEvent, localTimesOf } from '@base/event-days';
 import { displayText } from '@base/text/display-text';
@@ -175,14 +175,17 @@ const cards: Record<NotificationType, (content: never, t: Translate) => Card> = 
   }),
 };
 
-/** When it starts, and when it ends if that is on another day. */
+/** When it starts, also when it ends if that is on another day, and how often it repeats. */
 function timeOf(event: CalendarEvent, t: Translate): string {
   const { first, last } = daysOfEvent(event);
   const { start, end } = localTimesOf(event);
   const times = (first.isSame(last) ? [start] : [start, end]).map((time) =>
     calendarDate(time.toDate(), t, event.allDay),
   );
-  return times.join(' – ') + (event.allDay ? `, ${t('moment.allDay')}` : '');
+  const span = times.join(' – ') + (event.allDay ? `, ${t('moment.allDay')}` : '');
+  return isSeries(event)
+    ? `${span} | ${t(`dashboard.calendar.eventForm.repeatOptions.${event.repeat}`)}`
+    : span;
 }
 
 const withoutContent = [NotificationType.TotpResetted, NotificationType.TotpVerified];
