@@ -102,18 +102,66 @@ test('what is written to a conversation that is just getting its key waits for t
   expect(await isSentReadable(page, server, 'Between us')).toBe(false);
 });
 
-test('an open conversation is encrypted as soon as its other member has keys', async ({ page, server }) => {
+/** Has the conversation of the two begin before Mara had keys, and yields these. */
+function takeKeysOfMara(server: RunningServer) {
   const { state } = server;
   state.conversations.update(conversationOf(server), { encrypted: false });
-  const newcomer = state.usersByEmail.first(mara.email)!;
-  const pair = state.keyPairs.get(keyPairId(newcomer.id, 'encryption', 'pem'))!;
-  state.keyPairs.delete(pair.id);
+  const [, { user_id: id }] = placesOf(server);
+  const pairs = [keyPairId(id, 'encryption', 'pem'), keyPairId(id, 'signing', 'jwk')].map((pair) =>
+    state.keyPairs.get(pair)!,
+  );
+  for (const pair of pairs) state.keyPairs.delete(pair.id);
+  return pairs;
+}
+
+test('an open conversation is encrypted as soon as its other member has all keys', async ({
+  page,
+  server,
+}) => {
+  const { keyPairs } = server.state;
+  const [encryption, signing] = takeKeysOfMara(server);
   await signIn(page);
   await openChat(page, 'Mara Lindqvist');
   expect(await isSentReadable(page, server, 'Welcome')).toBe(true);
-  state.keyPairs.put(pair);
+  keyPairs.put(encryption);
+  keyPairs.put(signing);
   server.faults.next('/message/upgradeConversationEncryption', 'unavailable');
   expect(await isSentReadable(page, server, 'Between us')).toBe(false);
+});
+
+test('a device on which a conversation is open follows when the other member encrypts it', async ({
+  page,
+  otherPage: other,
+  server,
+}) => {
+  const { state } = server;
+  const pairs = takeKeysOfMara(server);
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  let uploadFirst = () => {};
+  const isEncrypted = new Promise<void>((resolve) => (uploadFirst = resolve));
+  await page.route('**/file/upload_chunk', (route) => isEncrypted.then(() => route.continue()));
+  await press(page, 'Attachment');
+  const dialog = page.getByRole('dialog', { name: 'Send files' });
+  await dialog
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'menu.txt', mimeType: 'text/plain', buffer: Buffer.from('Soup') });
+  const uploading = page.waitForRequest('**/file/upload_chunk');
+  await press(dialog, 'Send');
+  await uploading;
+
+  for (const pair of pairs) state.keyPairs.put(pair);
+  await page.route('**/message/conversation', (route) => route.fulfill({ status: 503 }), { times: 1 });
+  await signIn(other, mara);
+  await openChat(other, 'Lene Marwick');
+  await expect.poll(() => conversationOf(server).encrypted).toBe(true);
+  await other.getByRole('textbox', { name: 'Write to' }).fill('Between us');
+  await other.keyboard.press('Enter');
+  await expect(page.locator('app-chat-message', { hasText: 'Between us' })).toBeVisible();
+  uploadFirst();
+  await expect(page.locator('app-chat-message', { hasText: 'menu.txt' })).toContainText(/Sent|Read/);
+  const files = state.files.all().filter(({ name }) => name.startsWith('menu'));
+  expect(files.map(({ encrypted }) => encrypted)).toEqual([true]);
 });
 
 test('a device asks for the new keys that its user has made elsewhere', async ({ page, server }) => {

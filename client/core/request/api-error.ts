@@ -41,3 +41,5 @@ export function required<T>(member: T | null | undefined): T {
   if (member === null || member === undefined) throw new ApiError();
   return member;
 }
+
+export const isUnanswered = (answer: unknown): boolean => answer instanceof ApiError && answer.isUnanswered;

@@ -154,6 +154,14 @@ export class ChatService extends ChatFinder {
     return taken;
   }
 
+  /** Takes the server's latest record of a chat, which is also yielded. One that is not listed stays so. */
+  async refresh({ id, type }: ChatReference): Promise<Chat | null | ApiError> {
+    const askedAt = performance.now();
+    const record = await this.ask(id, type);
+    if (record instanceof Chat && this.findChat(id, type)) this.takeRecords([record], askedAt);
+    return record;
+  }
+
   /**
    * Changes fields of a chat that is in the store. Each change starts from the newest record, and those of one
    * moment reach the store together, a twentieth of a second later. What an event changes waits longer while many
@@ -221,16 +229,20 @@ export class ChatService extends ChatFinder {
 
   private async fetchChat(name: number | string, type: ChatTypeEnum): Promise<Chat | null | ApiError> {
     const askedAt = performance.now();
-    const chat = await firstValueFrom(
-      type === ChatTypeEnum.Channel
-        ? this.channelsApi.infos(name)
-        : this.messages.getConversation(Number(name)),
-    );
+    const chat = await this.ask(name, type);
     if (!(chat instanceof Chat)) return chat;
     const [taken] = this.merge([chat], askedAt);
     // Else, while many chats change, the whole list would be sorted and drawn for this one alone.
     if (!this.batchTimer) this.applyChanges();
     return taken;
+  }
+
+  private ask(name: number | string, type: ChatTypeEnum): Promise<Chat | null | ApiError> {
+    return firstValueFrom<Chat | null | ApiError>(
+      type === ChatTypeEnum.Channel
+        ? this.channelsApi.infos(name)
+        : this.messages.getConversation(Number(name)),
+    );
   }
 
   private merge(records: readonly Chat[], askedAt: number): Chat[] {

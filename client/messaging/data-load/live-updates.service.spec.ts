@@ -61,11 +61,16 @@ describe('what follows the push server', () => {
     expect(chats.findChat(5, Conversation)?.unreadMessages).toBe(2);
   });
 
-  it('takes the key of a conversation that somebody has encrypted, and lists none for that', async () => {
-    harness.server.getConversation = (id: number) => conversation(id, { key: 'sealed' });
+  it('takes the key of a chat that somebody has encrypted, once the server answers, and lists none for that', async () => {
+    harness.server.getConversation = harness.server.infos = () => new ApiError();
     for (const id of [5, 9]) change('encrypted', 'conversation', { id });
+    harness.raise('channel_encrypted', { channel: { id: 5 } });
     await pass();
+    harness.server.getConversation = (id: number) => conversation(id, { key: 'sealed' });
+    harness.server.infos = () => [channel(5, { key: 'sealed' })];
+    await pass(6000);
     expect(chats.conversations).toMatchObject([{ id: 5, key: 'sealed' }]);
+    expect(chats.findChat(5, Channel)).toMatchObject({ key: 'sealed' });
   });
 
   it('takes the new name, picture and status of a colleague from their message into all conversations', async () => {

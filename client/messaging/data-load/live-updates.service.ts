@@ -52,6 +52,7 @@ import { GoneChatsService } from './gone-chats.service';
 const BATCH_MS = 200;
 /** More conversations than these are looked for in the list. */
 const FEW_CONVERSATIONS = 3;
+const RETRY_MS = 5000;
 const FILE_BURST_ENDS_MS = 350;
 /** The server needs a while until its quota counts the last files. */
 const QUOTA_SETTLES_MS = 10_000;
@@ -289,7 +290,12 @@ export class LiveUpdatesService {
     changedChannels$.pipe(buffer(changedChannels$.pipe(auditTime(BATCH_MS)))).subscribe((ids) => {
       const askedAt = performance.now();
       this.channelsApi.infos([...new Set(ids)]).subscribe((channels) => {
-        if (channels instanceof ApiError) return;
+        if (channels instanceof ApiError) {
+          // One of them may have got a key, without which nothing new there can be read.
+          if (channels.isUnanswered)
+            setTimeout(() => ids.forEach((id) => changedChannels$.next(id)), RETRY_MS);
+          return;
+        }
         this.chats.takeRecords(channels, askedAt);
         // What the server no longer shows to a former member is gone for them.
         for (const id of ids) {

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { MessageFactory } from '@api/messages/message-factory';
-import { MessageService } from '@api/messages/message.service';
+import { sleep } from '@base/sleep';
 import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { CloudFile } from '@core/models/files/cloud-file';
@@ -12,6 +12,7 @@ import { Survey } from '@core/models/surveys/survey';
 import { User } from '@core/models/people/user';
 import { UserSettings } from '@core/models/people/user-settings';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
+import { isUnanswered } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { TranslateService } from '@ngx-translate/core';
 import { Subject, firstValueFrom } from 'rxjs';
@@ -36,6 +37,8 @@ import { PushService } from '../notifications/push.service';
 
 export { ObjectChangeEvent } from './object-changes';
 
+const RETRY_MS = 5000;
+
 /** One "object_change" as the server sends it. */
 interface Payload {
   event: Change;
@@ -51,7 +54,6 @@ type Handler = (object: Json, payload: Payload) => void;
 export class ObjectChangeSocketService {
   private readonly session = inject(TolvarinService);
   private readonly chats = inject(ChatService);
-  private readonly messages = inject(MessageService);
   private readonly factory = inject(MessageFactory);
   private readonly push = inject(PushService);
   private readonly translate = inject(TranslateService);
@@ -204,17 +206,9 @@ export class ObjectChangeSocketService {
   }
 
   private async onConversationEncrypted({ id }: Json): Promise<void> {
-    const askedAt = performance.now();
-    const conversation = await firstValueFrom(this.messages.getConversation(integerOr(id, 0)));
-    if (conversation instanceof Chat) {
-      // One that is not listed stays so.
-      if (this.chats.findChat(conversation.id, conversation.type))
-        this.chats.takeRecords([conversation], askedAt);
-      return;
-    }
-    console.info(
-      'ObjectChangeSocketService.objectChange case Encrypted failed to update the newly encrypted conversation',
-    );
+    const chat = { id: integerOr(id, 0), type: ChatTypeEnum.Conversation };
+    // Until its key is there, nothing new in the chat can be read.
+    while (isUnanswered(await this.chats.refresh(chat))) await sleep(RETRY_MS);
   }
 
   private onFolder(object: Json, payload: Payload): void {

@@ -5,6 +5,7 @@ import type { Observable } from 'rxjs';
 
 /** One file on its way into a chat's storage. */
 export interface AttachmentUpload {
+  readonly encAlgorithm: FileEncryptionMethod;
   readonly uploadState: string;
   /** The browser can no longer read the file. */
   readonly isFileLost: boolean;
@@ -16,6 +17,7 @@ export interface AttachmentUpload {
   /** The stored file, or null after a cancel. An upload in error stays silent until it is resumed. */
   readonly $uploadFinished: Observable<CloudFile | null>;
   resume(): void;
+  cancel(): void;
 }
 
 /** What sending needs of the file storage. */

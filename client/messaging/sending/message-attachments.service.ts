@@ -1,4 +1,5 @@
 import { Injectable, inject } from '@angular/core';
+import { CloudFileService } from '@api/files/cloud-file.service';
 import { DataEncoding } from '@base/crypto/enums';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import type { Chat } from '@core/models/chats/chat';
@@ -18,6 +19,7 @@ export class MessageAttachmentsService {
   private readonly storage = inject(AttachmentUploads);
   private readonly encryption = inject(EncryptionService);
   private readonly security = inject(SecurityService);
+  private readonly files = inject(CloudFileService);
 
   /** So that another try goes on where the last one ended. */
   private readonly uploads = new WeakMap<CloudFile, AttachmentUpload>();
@@ -83,7 +85,9 @@ export class MessageAttachmentsService {
     method: FileEncryptionMethod,
   ): Promise<AttachmentUpload | null> {
     const begun = this.uploads.get(file);
-    if (begun) {
+    if (begun && begun.encAlgorithm === FileEncryptionMethod.None && method !== FileEncryptionMethod.None)
+      this.withdraw(begun, file);
+    else if (begun) {
       if (begun.uploadState === 'error') begun.resume();
       return begun;
     }
@@ -93,5 +97,12 @@ export class MessageAttachmentsService {
     const [upload] = (await this.storage.addFiles([native], 0, type, id, key, method, withThumbnail)) ?? [];
     if (upload) this.uploads.set(file, upload);
     return upload ?? null;
+  }
+
+  /** Nothing readable stays behind in a chat that got its key meanwhile. */
+  private withdraw(upload: AttachmentUpload, { id }: CloudFile): void {
+    upload.cancel();
+    // With an id, the file is in a message that the server may have stored.
+    if (upload.uploadedFile && !id) void firstValueFrom(this.files.delete(upload.uploadedFile.id));
   }
 }

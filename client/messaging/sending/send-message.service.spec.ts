@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { CloudFileService } from '@api/files/cloud-file.service';
 import { LinkService } from '@api/messages/link.service';
 import { MessageService, type PlainOrKeyedMessage } from '@api/messages/message.service';
 import { decryptChatText } from '@base/crypto/chat-keys';
@@ -43,9 +44,12 @@ let answer: () => Message | ApiError;
 let uploads: AttachmentUpload[] | null;
 /** The chat as the store holds it by the time of sending. */
 let listed: Chat | undefined;
+/** The chat as the server has it. */
+let latest: Chat | undefined;
 let sharedKey: true | ApiError;
 let settings: { link_preview: boolean };
 const mayBeSent = vi.fn(async () => true);
+const deleteFile = vi.fn(() => of(true));
 const addFiles = vi.fn(async (..._: unknown[]) => uploads);
 
 function open(encryptsFiles = false): SendMessageService {
@@ -71,7 +75,8 @@ function open(encryptsFiles = false): SendMessageService {
       { provide: EncryptionService, useValue: encryption },
       { provide: SecurityService, useValue: { setFileAccessKey: () => of(sharedKey) } },
       { provide: LinkService, useValue: { crawl } },
-      { provide: ChatService, useValue: { findChat: () => listed } },
+      { provide: ChatService, useValue: { findChat: () => listed, refresh: async () => (listed = latest) } },
+      { provide: CloudFileService, useValue: { delete: deleteFile } },
       { provide: ChatUpgradesService, useValue: { upgradeBeforeSending: async () => true } },
       { provide: TolvarinService, useValue: { deviceId: 'device', userInfo: { settings } } },
       { provide: ReadableFiles, useValue: { mayBeSent } },
@@ -93,7 +98,7 @@ function open(encryptsFiles = false): SendMessageService {
 beforeEach(() => {
   posted = [];
   uploads = null;
-  listed = undefined;
+  listed = latest = undefined;
   sharedKey = true;
   settings = { link_preview: true };
   answer = () => Object.assign(new Message(), { id: 9, text: 'as the server has it' });
@@ -107,6 +112,29 @@ it.each([
   await open().send(write('for your eyes', writtenTo));
   expect(posted[0].encrypted).toBe(true);
   expect(await opened(posted[0].text, posted[0].iv)).toBe('for your eyes');
+});
+
+it('sends encrypted, with its file, what the server refused because the chat has a key by now', async () => {
+  const service = open(true);
+  latest = secret();
+  addFiles.mockClear().mockImplementation(async (...details) => {
+    const encAlgorithm = details[5] as FileEncryptionMethod;
+    const uploadedFile = Object.assign(new CloudFile(), { id: addFiles.mock.calls.length });
+    return [{ encAlgorithm, uploadedFile, cancel: () => undefined } as AttachmentUpload];
+  });
+  const refusal = new ApiError().deserialize({ value: 'FAILED', short_message: 'invalid_value' });
+  answer = () => (posted.length === 1 ? refusal : Object.assign(new Message(), { id: 9 }));
+  const files = [Object.assign(new CloudFile(), { nativeFileObject: new File(['x'], 'x.txt') })];
+  const sent = await service.send(write('Soup', conversation(5), { files }));
+  addFiles.mockImplementation(async () => uploads);
+  expect(sent).toMatchObject({ id: 9, chat: { encrypted: true } });
+  expect(posted.map(({ encrypted, files: ids }) => [encrypted, ids])).toEqual([
+    [false, [1]],
+    [true, [2]],
+  ]);
+  const { None, Old } = FileEncryptionMethod;
+  expect(addFiles.mock.calls.map((details) => details[5])).toEqual([None, Old]);
+  expect(deleteFile.mock.calls).toEqual([[1]]);
 });
 
 it('posts plain text to an open chat, with the links that have a preview', async () => {
@@ -164,6 +192,8 @@ it('counts a failure, and a file key that the server did not take, as worth anot
 it('goes on with the upload that failed, and ends when the file is gone or the user cancels', async () => {
   const service = open();
   const upload = {
+    encAlgorithm: FileEncryptionMethod.None,
+    cancel: () => undefined,
     uploadState: 'uploading',
     isFileLost: false,
     $uploadState: new Subject<string>(),

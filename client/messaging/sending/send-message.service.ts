@@ -58,6 +58,8 @@ export class SendMessageService {
     const sent = await (isMegolm
       ? this.sendMegolmMessage(message, chat)
       : this.sendNormalMessage(message, chat, queued));
+    // The chat got its key meanwhile.
+    if (!sent && !chat.encrypted && find()?.encrypted) return this.send(message, queued);
     return sent && asWritten(sent, message, chat);
   }
 
@@ -85,6 +87,7 @@ export class SendMessageService {
     if (!content) return null;
     const file = files.length ? await this.storedFile(message, chat, queued) : undefined;
     if (file === null) return null;
+    if (!chat.encrypted && this.chats.findChat(chat.id, chat.type)?.encrypted) return null;
     if (file) files[0].id = file.id;
 
     const sent = await firstValueFrom(
@@ -105,7 +108,13 @@ export class SendMessageService {
         metaInfo,
       }),
     );
-    return storedMessage(sent);
+    const stored = storedMessage(sent);
+    if (!chat.encrypted && sent instanceof ApiError && !sent.isUnanswered) {
+      // The server takes nothing readable into an encrypted chat, and this device may not have heard that it is one.
+      await this.chats.refresh(chat);
+      if (files[0]?.nativeFileObject) files[0].id = 0; // it is in no message
+    }
+    return stored;
   }
 
   private async sendMegolmMessage(message: Message, chat: Chat): Promise<Message | null> {
@@ -144,8 +153,10 @@ export class SendMessageService {
 
   private async storedFile(message: Message, chat: Chat, queued: Queued): Promise<CloudFile | null> {
     const [file] = message.files;
-    if (file.id) return !chat.encrypted || (await this.attachments.shareKey(file, chat)) ? file : null;
-    if (!file.nativeFileObject) throw new NotSendable('The file is neither stored nor at hand.');
+    if (!file.nativeFileObject) {
+      if (!file.id) throw new NotSendable('The file is neither stored nor at hand.');
+      return !chat.encrypted || (await this.attachments.shareKey(file, chat)) ? file : null;
+    }
     if (!chat.encrypted) return this.attachments.uploadFile(message, chat, FileEncryptionMethod.None);
     const { id, encryptsFiles } = await this.companyOf(chat, queued);
     const isEncrypted = !!chat.accessKey && encryptsFiles;
