@@ -124,6 +124,7 @@ test('an open conversation is encrypted as soon as its other member has all keys
   await openChat(page, 'Mara Lindqvist');
   expect(await isSentReadable(page, server, 'Welcome')).toBe(true);
   keyPairs.put(encryption);
+  expect(await isSentReadable(page, server, 'Nearly there')).toBe(true);
   keyPairs.put(signing);
   server.faults.next('/message/upgradeConversationEncryption', 'unavailable');
   expect(await isSentReadable(page, server, 'Between us')).toBe(false);

@@ -1,6 +1,6 @@
 import { refuse } from '../kernel/refusal';
 import type { ChatRecord } from './tables';
-import { keyPairId, type SentKey, type WrappedKey } from '../keys/tables';
+import { isLocked, keyPairId, type SentKey, type WrappedKey } from '../keys/tables';
 import type { State } from '../kernel/state';
 
 /** One member's copy of a chat key in a form: `{id, key, signature, expiry, userVerified}`. */
@@ -28,8 +28,9 @@ export function readKeyEntries(list: Record<string, unknown>[]): KeyEntry[] {
   return entries;
 }
 
+/** While somebody stores new keys, a chat key for them would be dropped. */
 export const hasKeys = (state: State, userId: number): boolean =>
-  state.keyPairs.get(keyPairId(userId, 'encryption', 'pem')) !== undefined;
+  state.keyPairs.get(keyPairId(userId, 'encryption', 'pem')) !== undefined && !isLocked(state, userId);
 
 /** What a member's record keeps when a new copy replaces their old one. */
 export const withNewKey = (copy: WrappedKey) => ({ ...copy, key_requested: null });

@@ -152,6 +152,8 @@ it('passes a chat key on to who lacks it, only with a signature that fits', asyn
   assert.deepEqual([await isOffered(), await beginAnew()], [false, 'FAILED']);
   await ada.call('/security/reset_encryption');
   await storeKeys(ada);
+  assert.equal(await isOffered(), false, 'ben has not stored all of his keys');
+  await ben.call('/security/store_master_encryption_key', { ciphertext: 'master', signature: 'ab' });
   assert.deepEqual([await isOffered(), await beginAnew()], [true, 'OK']);
   assert.equal(state.messages.all().at(-1)!.kind, 'new_secret_generated');
   assert.deepEqual([await isOffered(), await beginAnew()], [false, 'FAILED']);

@@ -3,9 +3,11 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { MessageService } from '@api/messages/message.service';
 import { ChannelTypeEnum, Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { encryptsChats } from '@core/models/company/company';
-import { ApiError } from '@core/request/api-error';
+import type { User } from '@core/models/people/user';
+import { ApiError, isUnanswered } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { RefusedSignatureService } from '@crypto/refused-signature.service';
+import { SecurityService } from '@crypto/security.service';
 import { firstValueFrom } from 'rxjs';
 import { ChatService } from './chat.service';
 
@@ -16,6 +18,7 @@ export class ChatUpgradesService {
   private readonly chats = inject(ChatService);
   private readonly messages = inject(MessageService);
   private readonly channels = inject(ChannelsService);
+  private readonly security = inject(SecurityService);
   private readonly refusedSignature = inject(RefusedSignatureService);
 
   private readonly running = new Map<string, Promise<boolean>>();
@@ -53,10 +56,15 @@ export class ChatUpgradesService {
         : this.messages.checkConversationForUpgrade(chat.id),
     );
     if (isOffered !== true) return !isUnanswered(isOffered);
+    const members = isChannel ? await this.channels.getAllChannelMembers(chat.id) : chat.members;
+    const isDue = members instanceof ApiError ? members : await this.haveAllKeys(members);
+    if (members instanceof ApiError || isDue !== true) return !isUnanswered(isDue);
     this.refused.delete(chatKey(chat));
-    const result = await (isChannel
-      ? this.upgradeChannel(chat)
-      : firstValueFrom(this.messages.upgradeConversationEncryption(chat)));
+    const result = await firstValueFrom(
+      isChannel
+        ? this.channels.upgradeChannelEncryption(Object.assign(new Chat(), chat, { members }))
+        : this.messages.upgradeConversationEncryption(chat),
+    );
     // Also after an error: another member may have been faster.
     const hasKey = result !== false && (await this.hasKeyNow(chat));
     if (hasKey || result === true) return true;
@@ -71,24 +79,18 @@ export class ChatUpgradesService {
     else void this.refusedSignature.tell();
   }
 
-  private async upgradeChannel(chat: Chat): Promise<boolean | ApiError> {
-    const members = await this.channels.getAllChannelMembers(chat.id);
-    if (members instanceof ApiError) return members;
-    const withMembers = Object.assign(new Chat(), chat, { members });
-    return firstValueFrom(this.channels.upgradeChannelEncryption(withMembers));
+  /** Some servers offer the upgrade while a newcomer still stores their keys, of which the signing key comes later. */
+  private async haveAllKeys(members: readonly User[]): Promise<boolean | ApiError> {
+    const others = members.flatMap(({ id }) => (id === this.session.userInfo?.id ? [] : id));
+    const keys = await firstValueFrom(this.security.getPublicKeys(others, 'signing'));
+    if (keys instanceof ApiError) return keys;
+    const owners = new Set(keys.map(({ userId }) => userId));
+    return others.every((id) => owners.has(id));
   }
 
   /** The event that tells of a new key may come later than the next message is sent. */
-  private async hasKeyNow({ id, type }: Chat): Promise<boolean> {
-    const askedAt = performance.now();
-    const record = await firstValueFrom<Chat | null | ApiError>(
-      type === ChatTypeEnum.Channel ? this.channels.infos(id) : this.messages.getConversation(id),
-    );
-    if (!(record instanceof Chat)) return false;
-    // One that is not listed stays so.
-    if (this.chats.findChat(id, type)) this.chats.takeRecords([record], askedAt);
-    return record.encrypted && !!record.key;
+  private async hasKeyNow(chat: Chat): Promise<boolean> {
+    const record = await this.chats.refresh(chat);
+    return record instanceof Chat && record.encrypted && !!record.key;
   }
 }
-
-const isUnanswered = (answer: unknown): boolean => answer instanceof ApiError && answer.isUnanswered;
