@@ -43,6 +43,12 @@ test('a bad key is replaced although neither member hears of the other', async (
   faults.disconnectPush();
 
   await openChat(page, 'Mara Lindqvist');
+  const question = page.getByRole('dialog', { name: 'Encrypted Chat' });
+  await expect(question).toBeVisible();
+  await page.keyboard.press('Escape');
+  await page.getByRole('textbox', { name: 'Write to' }).fill('Does this reach you?');
+  await page.keyboard.press('Enter');
+  await expect(question).toBeVisible();
   // Not the banner that confirms it: the notice of the lost connection may replace that at any moment.
   const answered = page.waitForResponse('**/security/reset_content_key');
   await page.getByRole('button', { name: 'Request', exact: true }).click();

@@ -23,6 +23,7 @@ import { EncryptionService } from '@crypto/encryption.service';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { ChatUpgradesService } from '@messaging/chats/chat-upgrades.service';
 import { SocketService } from '@messaging/events/socket.service';
+import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { filter, merge } from 'rxjs';
@@ -114,6 +115,10 @@ export class ChatKeysComponent {
     const opened = this.opened();
     return opened?.identity === this.identity() && !!opened.accessKey && !this.chat().keyRequested;
   });
+  private readonly lacksKey = computed(() => {
+    const opened = this.opened();
+    return opened?.identity === this.identity() && !opened.accessKey;
+  });
   private readonly membersWithoutKeys = computed(() => this.chat().membersWithoutKeysCount);
   private opening: Promise<ByteSource | null> = Promise.resolve(null);
 
@@ -150,6 +155,13 @@ export class ChatKeysComponent {
         takeUntilDestroyed(),
       )
       .subscribe((received) => void this.care.takeKey(this.chat(), received));
+    // What is written without the key waits: its writer has to know why, also after they closed the question.
+    inject(MessageQueueService)
+      .added$.pipe(
+        filter(({ chat }) => this.lacksKey() && !!chat?.is(this.chat())),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => this.dialog.set('noKey'));
   }
 
   protected async sendMissingKeys(): Promise<void> {
