@@ -57,6 +57,8 @@ openPath(
     const { password } = form;
     if (password === undefined) return { oauth_url: beginSignOn(call, form) };
     const user = await letIn(call, { ...form, password });
+    // A change of the second factor ends the other sessions with the log-out that follows it, and with no later one.
+    if (user.totp_changed) call.state.users.update(user, { totp_changed: null });
     return admitDevice(call, user, {
       device_id: form.device_id,
       app_name: form.app_name,

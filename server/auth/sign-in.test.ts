@@ -43,6 +43,7 @@ it('asks for what the organisation demands, and tells each refusal apart', async
   const ada = state.usersByEmail.first('ada@example.org')!;
   const login = (more?: Record<string, string>) => codeOf(server, more);
   assert.equal(await login(), '');
+  const devices = [await Client.signIn(server, 'ada'), await Client.signIn(server, 'ada')];
   assert.equal(await login({ email: ' ADA@example.org ' }), '');
   assert.equal(await login({ password: 'wrong' }), 'invalid_credentials');
   assert.equal(await login({ email: 'nobody@example.org' }), 'invalid_credentials');
@@ -69,6 +70,8 @@ it('asks for what the organisation demands, and tells each refusal apart', async
   assert.equal(await login({ token: '12' }), 'totp_validation_failed');
   assert.equal(await login({ token }), '');
   assert.equal(await login({ token }), 'totp_validation_failed', 'somebody may have seen it');
+  for (const device of devices)
+    assert.equal((await device.call('/auth/logout')).status.value, 'OK', 'one log-out ends one session');
   assert.equal(await login({ recoveryCode: recoveryCodes[0] }), '');
   assert.equal(await login({ recoveryCode: recoveryCodes[0] }), 'totp_recoverycode_invalid');
 

@@ -337,7 +337,7 @@ path(
     if (!mayOpen(call, member)) refuse('no_permission', 'This account has rights that you lack');
     if (!call.user.totp?.verified) refuse('no_permission', 'This needs a second factor of your own');
     checkSecondFactor(call, await checkPassword(call, call.user.email, password), token, recoveryCode);
-    state.users.update(member.user, { totp: null, totp_changed: unixNow() });
+    state.users.update(member.user, { totp: null });
     addNotification(state, user_id, 'totp_resetted');
     audit(call, company_id, 'useraccountsecurity', 'destroyTotp', { params: { user_id } });
     return { success: true };
