@@ -129,7 +129,11 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   // Whoever means a single date hears that all of them would move.
   await fromMenu(page, 'Retro', 'Edit');
   const start = page.getByRole('combobox', { name: /^From/ });
+  const lastDay = page.getByRole('combobox', { name: /^Until/ });
+  await lastDay.fill('6/2/2021');
   await start.fill('5/13/2021, 12:00');
+  await start.press('Tab');
+  await expect(lastDay).toHaveValue('06/03/2021');
   await press(form(page), 'Save');
   const move = page.getByRole('dialog', { name: 'Move the whole series?' });
   await expect(move).toContainText('Thursday, 13.05.2021');

@@ -223,6 +223,13 @@ export class EventFormComponent {
     }
     this.dateDiff.set(end.getTime() - start.getTime() || DEFAULT_LENGTH);
     this.change({ startDateTime: start, endDateTime: end });
+    if (this.isInSeries()) this.moveLastDay(dayjs(startOfDay(start)).diff(startOfDay(former), 'day'));
+  }
+
+  /** A series that moves keeps its number of dates. */
+  private moveLastDay(days: number): void {
+    const { repeatEnd } = this.value();
+    if (days && repeatEnd) this.change({ repeatEnd: dayjs(repeatEnd).add(days, 'day').toDate() });
   }
 
   protected async onSubmit(): Promise<void> {
