@@ -9,7 +9,7 @@ import { EncryptedLocalStorage, entryName } from '@core/storage/encrypted-local-
 import { provideAppStore } from '@core/store/app-state';
 import { Subject, firstValueFrom } from 'rxjs';
 import { MessageQueueService } from './message-queue.service';
-import { NotSendable } from './not-sendable';
+import { KeyMissing, NotSendable } from './not-sendable';
 import { makeOutgoingMessage } from './outgoing-message';
 import { SendMessageService } from './send-message.service';
 import { UnsentMessagesService } from './unsent-messages.service';
@@ -197,15 +197,16 @@ it('gives up no message while the connection is down, and goes on in order as so
   expect(tries).toEqual(['channel one', 'channel two']);
 });
 
-it('sends a message at once when a key has come that it waited for', async () => {
+it('sends what waited for a key in order and at once, however late that comes', async () => {
   const queue = openPage();
-  server = async () => null;
-  queue.add(write('one', channel(5)));
-  await passing(0);
+  server = () => Promise.reject(new KeyMissing());
+  for (const text of ['one', 'two']) queue.add(write(text, channel(5)));
+  await passing(600);
   server = async (message) => stored(message);
+  tries = [];
   queue.tryAgain();
   await passing(0);
-  expect(tries).toHaveLength(2);
+  expect(tries).toEqual(['channel one', 'channel two']);
 });
 
 it('keeps what is not sent over a reload, and sends it again only when the user asks', async () => {

@@ -8,7 +8,7 @@ import { Store } from '@ngrx/store';
 import { type Observable, Subject, defer, firstValueFrom, of, race, timer } from 'rxjs';
 import { MessageQueueItem } from './message-queue-item';
 import { sentAs } from './message-verification';
-import { NotSendable } from './not-sendable';
+import { KeyMissing, NotSendable } from './not-sendable';
 import { SendMessageService } from './send-message.service';
 import { UnsentMessagesService } from './unsent-messages.service';
 
@@ -174,6 +174,7 @@ export class MessageQueueService {
     const { message } = item;
     while (item.sendingTries < MAX_SENDS) {
       item.sendingTries++;
+      let lacksKey = false;
       try {
         await item.kept;
         const sent = await this.sender.send(message, item);
@@ -184,10 +185,11 @@ export class MessageQueueService {
         }
       } catch (error) {
         if (error instanceof NotSendable) break;
+        lacksKey = error instanceof KeyMissing;
       }
       await firstValueFrom(race(timer(FIRST_WAIT_MS * 2 ** (item.sendingTries - 1)), this.triesAgain$));
-      // Without a connection, failures say nothing about the message: given up, it would let later ones pass.
-      if (this.isPaused) item.sendingTries = Math.min(item.sendingTries, MAX_SENDS - 1);
+      // Without a connection or a key, failures say nothing about the message: given up, it would let later ones pass.
+      if (this.isPaused || lacksKey) item.sendingTries = Math.min(item.sendingTries, MAX_SENDS - 1);
     }
     item.emitError();
   }

@@ -24,7 +24,7 @@ import { ChatService } from '../chats/chat.service';
 import { ChatUpgradesService } from '../chats/chat-upgrades.service';
 import { MegolmEncryption } from './megolm-encryption';
 import { MessageQueueService } from './message-queue.service';
-import { NotSendable } from './not-sendable';
+import { KeyMissing, NotSendable } from './not-sendable';
 import { makeOutgoingMessage } from './outgoing-message';
 import { ReadableFiles } from './readable-files';
 import { SendMessageService } from './send-message.service';
@@ -172,7 +172,7 @@ it.each([
 
 it('posts nothing to an encrypted chat whose key does not open', async () => {
   const chat = secret({ key: 'of another user' });
-  expect(await open().send(write('hidden', chat))).toBeNull();
+  await expect(open().send(write('hidden', chat))).rejects.toThrow(KeyMissing);
   expect([posted, chat.encrypted]).toEqual([[], true]);
 });
 

@@ -24,7 +24,7 @@ import { MessageAttachmentsService } from './message-attachments.service';
 import type { MessageQueueItem } from './message-queue-item';
 import { ReadableFiles } from './readable-files';
 import { verificationOf } from './message-verification';
-import { NotSendable } from './not-sendable';
+import { KeyMissing, NotSendable } from './not-sendable';
 
 type Queued = Pick<MessageQueueItem, 'queuedAt' | 'companyId'>;
 
@@ -142,6 +142,7 @@ export class SendMessageService {
     if (!chat.encrypted)
       return { text, longitude: location?.longitude ?? null, latitude: location?.latitude ?? null };
     chat.accessKey ??= (await this.encryption.decryptSecret(chat.key)) ?? undefined;
+    if (!chat.accessKey) throw new KeyMissing();
     const encryptsLocation = !!location && (await this.companyOf(chat, queued)).encryptsFiles;
     const content = await this.encryption.encryptMessage(
       message,
