@@ -14,6 +14,7 @@ import {
   areAtOnce,
   getEventFormValue,
   getEventFromEventForm,
+  lastDayOfMoved,
   movesSeries,
   startDateBeforeEndDateValidations,
 } from './form/event-form-rules';
@@ -168,6 +169,17 @@ describe('the form', () => {
     );
     expect(movesSeries({ ...edited, repeat: 'weekly' } as CalendarEvent, wanted)).toBe(expected);
     expect(movesSeries({ ...edited, repeat: 'none' } as CalendarEvent, wanted)).toBe(false);
+  });
+
+  it.each([
+    ['weekly', '2027-05-12', '2027-06-02'],
+    ['weekly', '2027-05-04', '2027-06-01'],
+    ['monthly', '2027-06-11', '2027-07-01'],
+    ['monthly', '2027-06-13', '2027-07-03'],
+  ])('a %s series from 11 May to 1 June that begins on %s ends on %s', (repeat, first, last) => {
+    const start = unix('2027-05-11 10:00');
+    const series = event({ start, end: start + 3600, repeatEnd: unix('2027-06-01 23:59'), repeat });
+    expect(dayjs(lastDayOfMoved(series, new Date(`${first}T10:00`))).format('YYYY-MM-DD')).toBe(last);
   });
 
   it.each([true, false])('sends an untouched event back as it came (all-day: %s)', (allDay) => {

@@ -113,6 +113,8 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   // Another time is another question.
   await fromMenu(page, 'Retro', 'Edit');
   await end.fill('5/12/2021, 16:00');
+  const lastDay = page.getByRole('combobox', { name: /^Until/ });
+  await lastDay.fill('6/2/2021');
   await submit(page, 'Save');
   await expect(entries(otherPage, 'Retro').first()).toHaveClass(/pending/);
   const doubt = otherPage.getByRole('dialog', { name: 'Decline the series?' });
@@ -120,7 +122,7 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await press(doubt, 'Cancel');
   await entries(otherPage, 'Retro').last().click();
   const detail = otherPage.getByRole('dialog', { name: 'Retro' });
-  await expect(detail.getByRole('definition').last()).toHaveText('Weekly');
+  await expect(detail.locator('dl').last()).toHaveText(/Weekly.*Wednesday, 02\.06\.2021/);
   await press(detail, 'Decline');
   await press(doubt, 'Cancel');
   await press(question('Retro'), 'Accept');
@@ -129,8 +131,6 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   // Whoever means a single date hears that all of them would move.
   await fromMenu(page, 'Retro', 'Edit');
   const start = page.getByRole('combobox', { name: /^From/ });
-  const lastDay = page.getByRole('combobox', { name: /^Until/ });
-  await lastDay.fill('6/2/2021');
   await start.fill('5/13/2021, 12:00');
   await start.press('Tab');
   await expect(lastDay).toHaveValue('06/03/2021');

@@ -136,6 +136,17 @@ export function movesSeries(edited: CalendarEvent, wanted: CalendarEvent): boole
   return first.isAfter(former) || first.format(format) !== former.format(format);
 }
 
+/** A series that begins later keeps its number of dates. An earlier start only adds some. */
+export function lastDayOfMoved(edited: CalendarEvent, start: Date): Date | null {
+  const { repeat, repeatEnd, startDateTime } = getEventFormValue(edited);
+  const [former, first] = [startDateTime, start].map((date) => dayjs(date).startOf('day'));
+  if (!repeatEnd || !first.isAfter(former)) return repeatEnd;
+  const unit = repeat === 'monthly' || repeat === 'yearly' ? 'month' : 'day';
+  const steps = first.diff(former, unit);
+  const rest = first.diff(former.add(steps, unit), 'day');
+  return dayjs(repeatEnd).add(steps, unit).add(rest, 'day').toDate();
+}
+
 function isDaylightSavingTime(): boolean {
   const now = dayjs();
   return now.utcOffset() > Math.min(now.month(0).utcOffset(), now.month(6).utcOffset());

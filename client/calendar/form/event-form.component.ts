@@ -51,6 +51,7 @@ import {
   fieldsOf,
   getEventFormValue,
   getEventFromEventForm,
+  lastDayOfMoved,
   movesSeries,
   newEventFormValue,
   startDateBeforeEndDateValidations,
@@ -222,14 +223,16 @@ export class EventFormComponent {
       this.dateModal.set(field === 'endDateTime');
     }
     this.dateDiff.set(end.getTime() - start.getTime() || DEFAULT_LENGTH);
-    this.change({ startDateTime: start, endDateTime: end });
-    if (this.isInSeries()) this.moveLastDay(dayjs(startOfDay(start)).diff(startOfDay(former), 'day'));
+    this.change({ startDateTime: start, endDateTime: end, repeatEnd: this.lastDayFrom(start, former) });
   }
 
-  /** A series that moves keeps its number of dates. */
-  private moveLastDay(days: number): void {
+  /** The last day of a stored series moves along, unless the user has chosen another. */
+  private lastDayFrom(start: Date, former: Date): Date | null {
     const { repeatEnd } = this.value();
-    if (days && repeatEnd) this.change({ repeatEnd: dayjs(repeatEnd).add(days, 'day').toDate() });
+    const event = this.event();
+    if (!event || !repeatEnd) return repeatEnd;
+    const isChosen = !dayjs(lastDayOfMoved(event, former)).isSame(repeatEnd, 'day');
+    return isChosen ? repeatEnd : lastDayOfMoved(event, start);
   }
 
   protected async onSubmit(): Promise<void> {
