@@ -289,7 +289,7 @@ test('a change that ends the session first names what would be lost with it', as
     await press(dialog, answer);
   };
   await open(page, 'Companies');
-  await page.getByRole('row').last().hover();
+  await page.getByRole('row').filter({ hasText: 'Norrvik Grid' }).hover();
   await press(page, 'Leave company');
   await expectQuestion('Continue');
   await expect(dialog).toContainText('you cannot sign in until you are invited again');
