@@ -155,30 +155,26 @@ describe('the form', () => {
   });
 
   it.each([
-    ['weekly', '2024-05-13 15:00', false],
-    ['weekly', '2024-05-14 10:00', true],
-    ['weekly', '2024-05-20 10:00', true],
-    ['weekly', '2024-05-06 10:00', false],
-    ['weekly', '2024-05-07 10:00', true],
-    ['daily', '2024-05-07 10:00', false],
-    ['monthly', '2024-04-13 10:00', false],
-    ['none', '2024-05-06 10:00', true],
-  ])('that lets a series of 2024-05-13 repeat %s from %s moves its dates: %s', (repeat, time, expected) => {
+    ['2024-05-13 15:00', false],
+    ['2024-05-14 10:00', true],
+    ['2024-05-06 10:00', true],
+  ])('that lets a series of 2024-05-13 begin at %s moves its dates: %s', (time, expected) => {
     const [edited, wanted] = ['2024-05-13 10:00', time].map((from) =>
-      event({ start: unix(from), end: unix(from) + 3600, repeat }),
+      event({ start: unix(from), end: unix(from) + 3600 }),
     );
     expect(movesSeries({ ...edited, repeat: 'weekly' } as CalendarEvent, wanted)).toBe(expected);
     expect(movesSeries({ ...edited, repeat: 'none' } as CalendarEvent, wanted)).toBe(false);
   });
 
   it.each([
-    ['weekly', '2027-05-12', '2027-06-02'],
-    ['weekly', '2027-05-04', '2027-06-01'],
-    ['monthly', '2027-06-11', '2027-07-01'],
-    ['monthly', '2027-06-13', '2027-07-03'],
-  ])('a %s series from 11 May to 1 June that begins on %s ends on %s', (repeat, first, last) => {
-    const start = unix('2027-05-11 10:00');
-    const series = event({ start, end: start + 3600, repeatEnd: unix('2027-06-01 23:59'), repeat });
+    ['weekly', '2027-05-11', '2027-06-01', '2027-05-12', '2027-06-02'],
+    ['weekly', '2027-05-11', '2027-06-01', '2027-05-04', '2027-06-01'],
+    ['monthly', '2027-05-11', '2027-06-12', '2027-06-13', '2027-07-13'],
+    ['monthly', '2027-02-22', '2027-05-22', '2027-03-01', '2027-06-01'],
+    ['monthly', '2027-01-31', '2027-02-28', '2027-02-01', '2027-03-01'],
+  ])('a %s series from %s to %s that begins on %s ends on %s', (repeat, former, until, first, last) => {
+    const start = unix(`${former} 10:00`);
+    const series = event({ start, end: start + 3600, repeatEnd: unix(`${until} 23:59`), repeat });
     expect(dayjs(lastDayOfMoved(series, new Date(`${first}T10:00`))).format('YYYY-MM-DD')).toBe(last);
   });
 

@@ -136,7 +136,7 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await expect(lastDay).toHaveValue('06/03/2021');
   await press(form(page), 'Save');
   const move = page.getByRole('dialog', { name: 'Move the whole series?' });
-  await expect(move).toContainText('Thursday, 13.05.2021');
+  await expect(move).toContainText('from Thursday, 13.05.2021 until Thursday, 03.06.2021');
   await press(move, 'Cancel');
   await expect(start).toHaveValue('05/13/2021, 12:00');
   expect(stored(server, 'Retro').start).toBe(planned.start);

@@ -39,8 +39,8 @@ export type DateError = 'endDateBeforeStartDate' | 'repeatEndDateBeforeEndDate' 
 type Times = Pick<CalendarEvent, 'start' | 'end' | 'repeatEnd'>;
 
 /** What the dates of a series have in common, as a format. */
-const COMMON_TO_DATES = { none: 'YYYY-MM-DD', daily: '[day]', weekly: 'd', monthly: 'D', yearly: 'D.M' };
 const PERIOD_DAYS = { daily: 1, weekly: 7, monthly: 30, yearly: 365 };
+const PERIOD_UNITS = { daily: 'day', weekly: 'week', monthly: 'month', yearly: 'year' } as const;
 export const DEFAULT_LENGTH = 3_600_000;
 
 export const startOfDay = (date: Date): Date => dayjs(date).startOf('day').toDate();
@@ -128,23 +128,17 @@ export function areAtOnce(one: EventTimes, other: EventTimes): boolean {
   return !areApart && !follows(one, other) && !follows(other, one);
 }
 
-/** Whether another first day moves dates that a series has had, or drops them. An earlier one may only add some. */
-export function movesSeries(edited: CalendarEvent, wanted: CalendarEvent): boolean {
-  const [former, first] = [edited, wanted].map((event) => daysOfEvent(event).first);
-  if (!isSeries(edited) || first.isSame(former)) return false;
-  const format = COMMON_TO_DATES[repeatOf(wanted)];
-  return first.isAfter(former) || first.format(format) !== former.format(format);
-}
+/** Whether the dates of a series change with its first day. */
+export const movesSeries = (edited: CalendarEvent, wanted: CalendarEvent): boolean =>
+  isSeries(edited) && !daysOfEvent(edited).first.isSame(daysOfEvent(wanted).first);
 
 /** A series that begins later keeps its number of dates. An earlier start only adds some. */
 export function lastDayOfMoved(edited: CalendarEvent, start: Date): Date | null {
   const { repeat, repeatEnd, startDateTime } = getEventFormValue(edited);
   const [former, first] = [startDateTime, start].map((date) => dayjs(date).startOf('day'));
-  if (!repeatEnd || !first.isAfter(former)) return repeatEnd;
-  const unit = repeat === 'monthly' || repeat === 'yearly' ? 'month' : 'day';
-  const steps = first.diff(former, unit);
-  const rest = first.diff(former.add(steps, unit), 'day');
-  return dayjs(repeatEnd).add(steps, unit).add(rest, 'day').toDate();
+  if (!repeatEnd || repeat === EventRepeatOption.None || !first.isAfter(former)) return repeatEnd;
+  const unit = PERIOD_UNITS[repeat];
+  return first.add(dayjs(repeatEnd).diff(former, unit), unit).toDate();
 }
 
 function isDaylightSavingTime(): boolean {

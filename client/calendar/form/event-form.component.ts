@@ -273,10 +273,13 @@ export class EventFormComponent {
   private async mayMoveSeries(event: CalendarEvent): Promise<boolean> {
     const opened = this.event();
     if (!opened || !movesSeries(opened, event)) return true;
+    const [date, last] = [daysOfEvent(event).first, dayjs(this.value().repeatEnd)].map((day) =>
+      day.format('dddd, DD.MM.YYYY'),
+    );
     return this.dialogs.confirm({
       title: `${TEXTS}.moveSeries.title`,
-      message: `${TEXTS}.moveSeries.message`,
-      parameters: { date: daysOfEvent(event).first.format('dddd, DD.MM.YYYY') },
+      message: `${TEXTS}.moveSeries.${event.repeatEnd ? 'limited' : 'message'}`,
+      parameters: { date, last },
       confirm: `${TEXTS}.moveSeries.confirm`,
     });
   }
