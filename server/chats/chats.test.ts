@@ -209,6 +209,20 @@ describe('chats', () => {
     assert.equal(await unread(ben), 0);
   });
 
+  it('still shows of a deleted message whether it had been read', async () => {
+    const readFirst = (await send(ada, 'read')).payload.message.id;
+    await read(ben, { limit: 0 });
+    const unreadYet = (await send(ada, 'not read')).payload.message.id;
+    for (const message_id of [readFirst, unreadYet]) await ada.call('/message/delete', { message_id });
+    assert.equal(await unread(ben), 0);
+    const message_ids = JSON.stringify([readFirst, unreadYet]);
+    const { messages } = (await ada.call('/message/infos', { message_ids })).payload;
+    assert.deepEqual(
+      messages.map((message: { seen_by_others: boolean }) => message.seen_by_others),
+      [true, false],
+    );
+  });
+
   it("tells the user's own devices alone that a chat is muted", async () => {
     const [own, other] = await Promise.all([ada, ben].map(listen));
     await ada.call('/push/disable_notifications', {

@@ -185,7 +185,9 @@ export function deleteMessage(
 ): void {
   const { state } = teller;
   const unread = state.receiptsByMessage.get(message.id).filter(({ seen }) => seen === null);
-  dropTraces(state, message);
+  dropMarks(state, message);
+  // Who has read it stays known: the sender has to see that it was not taken back in time.
+  for (const { id } of unread) state.receipts.delete(id);
   state.messages.update(message, {
     text: '',
     messagePayload: null,
@@ -205,8 +207,7 @@ export function deleteMessage(
   }
 }
 
-function dropTraces(state: State, { id, chat }: Readonly<MessageRecord>): void {
-  for (const receipt of state.receiptsByMessage.get(id)) state.receipts.delete(receipt.id);
+function dropMarks(state: State, { id, chat }: Readonly<MessageRecord>): void {
   for (const like of state.likesByMessage.get(id)) state.likes.delete(like.id);
   for (const { user_id } of state.chatMembersByChat.get(chat)) {
     state.bookmarks.delete(`${memberId(chat, user_id)}/${id}`);
@@ -224,7 +225,8 @@ export function deleteExpired(teller: Teller, chat: Readonly<ChatRecord>): void 
   const { state } = teller;
   const expired = expiredIn(state, chat);
   for (const message of expired) {
-    dropTraces(state, message);
+    dropMarks(state, message);
+    for (const { id } of state.receiptsByMessage.get(message.id)) state.receipts.delete(id);
     state.messages.delete(message.id);
   }
   if (chat.kind !== 'channel' || !chat.message_ttl) return;

@@ -1,6 +1,14 @@
 import { readersOf } from './access';
 import { hasChatKey } from './keys';
-import { chatAt, memberOf, membersOf, placeOfChat, type ChatMemberRecord, type ChatRecord } from './tables';
+import {
+  chatAt,
+  memberOf,
+  membersOf,
+  placeOfChat,
+  type ChatMemberRecord,
+  type ChatPlace,
+  type ChatRecord,
+} from './tables';
 import { publicKeysOf } from '../keys/tables';
 import type { State } from '../kernel/state';
 
@@ -11,7 +19,12 @@ const keyCopiesOf = (state: State, userId: number): Readonly<ChatMemberRecord>[]
 /** What a user could hand out: chats whose key they have, with the members who lack it or asked for it again. */
 export function missingKeysFor(state: State, userId: number, onlyUserId?: number) {
   const content: Record<'channels' | 'conversations', object[]> = { channels: [], conversations: [] };
+  const lacksKeyOf = (chat: ChatPlace) => {
+    const member = memberOf(state, chat, onlyUserId!);
+    return !!member && lacksKey(member);
+  };
   for (const own of keyCopiesOf(state, userId)) {
+    if (onlyUserId !== undefined && !lacksKeyOf(own.chat)) continue;
     const chat = chatAt(state, own.chat);
     const readers = chat && hasChatKey(chat) ? readersOf(state, chat) : [];
     if (!chat || !readers.includes(userId)) continue;

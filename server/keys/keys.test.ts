@@ -107,6 +107,13 @@ it('passes a chat key on to who lacks it, only with a signature that fits', asyn
   assert.deepEqual([missing.id, missing.key, missing.foreign_user_id], [5, 'for ada', ben.user.id]);
   assert.deepEqual((await ben.call('/security/get_missing_keys')).payload.content.conversations, []);
 
+  const requests = async () =>
+    (await ada.call('/notifications/get', { limit: 9, offset: 0 })).payload.notifications.filter(
+      ({ type }: { type: string }) => type === 'key_request',
+    ).length;
+  await ben.call('/security/reset_content_key', { conversation_id: 5 });
+  assert.equal(await requests(), 1);
+
   const members = [ada.user.id, ben.user.id].sort((a, b) => a - b);
   const hand = (signed: string) => {
     const signature = sign('sha256', Buffer.from(signed), signingKey).toString('hex');
@@ -124,6 +131,7 @@ it('passes a chat key on to who lacks it, only with a signature that fits', asyn
   assert.equal((await hand(['for ben$uid$99', ...members].join('$'))).status.value, 'OK');
   const copy = state.chatMembers.get(memberId(place, ben.user.id))!;
   assert.deepEqual([copy.key, copy.key_sender, copy.signature_expiry], ['for ben', ada.user.id, 99]);
+  assert.equal(await requests(), 0, 'whoever handed it over');
   assert.equal((await hand(['for ben$uid$99', ...members].join('$'))).status.value, 'FAILED');
 
   // New keys open no old copy, so the member lacks the chat key again. Another device may still be signing its own.

@@ -4,6 +4,7 @@ import { refuse } from '../kernel/refusal';
 import { isInCalendar } from '../calendar/access';
 import { eventView } from '../calendar/views';
 import { maySeeChannel } from '../chats/access';
+import { missingKeysFor } from '../chats/missing-keys';
 import { channelView, inviteView } from '../chats/views';
 import { page } from '../kernel/listing';
 import { expiryNoticeView } from './expiry-notices';
@@ -75,7 +76,9 @@ function contentOf(call: Call, { type, subject_id }: Readonly<NotificationRecord
     }
     case 'key_request': {
       const asking = state.users.get(subject_id);
-      return asking && userView(call, asking);
+      const { channels, conversations } = missingKeysFor(state, user.id, subject_id!);
+      // Somebody else may have answered.
+      return asking && channels.length + conversations.length ? userView(call, asking) : undefined;
     }
     case 'new_device': {
       const device = state.devices.get(subject_id);
