@@ -137,13 +137,16 @@ try {
   fail((error as Error).message);
 }
 
+let count = 0;
 // The browser tests get the machine to themselves.
 for (const stage of [['lint', 'types', 'node'], ['unit'], ['e2e']]) {
   const results = await Promise.all(
     stage.filter((kind) => kinds.includes(kind)).flatMap((kind) => checks[kind]()),
   );
   if (results.includes(false)) fail('Some checks failed.');
+  count += results.length;
 }
+if (!count) fail(`No checks of this kind there: ${words.join(' ')}`);
 console.log('\nAll checks passed.');
 for (const [name, programs] of otherBrowsers) {
   const missing = missingPackages(programs);
