@@ -14,6 +14,7 @@ import {
   areAtOnce,
   getEventFormValue,
   getEventFromEventForm,
+  lastDateOf,
   lastDayOfMoved,
   movesSeries,
   startDateBeforeEndDateValidations,
@@ -176,6 +177,17 @@ describe('the form', () => {
     const start = unix(`${former} 10:00`);
     const series = event({ start, end: start + 3600, repeatEnd: unix(`${until} 23:59`), repeat });
     expect(dayjs(lastDayOfMoved(series, new Date(`${first}T10:00`))).format('YYYY-MM-DD')).toBe(last);
+  });
+
+  it('names the last date of a series, which may come before its last day', () => {
+    const series = {
+      ...blank,
+      startDateTime: new Date('2027-02-10T10:00'),
+      repeat: EventRepeatOption.Monthly,
+    };
+    const repeatEnd = new Date('2027-07-28T00:00');
+    expect(dayjs(lastDateOf({ ...series, repeatEnd })).format('YYYY-MM-DD')).toBe('2027-07-10');
+    expect(lastDateOf({ ...series, repeatEnd: null })).toBeNull();
   });
 
   it.each([true, false])('sends an untouched event back as it came (all-day: %s)', (allDay) => {

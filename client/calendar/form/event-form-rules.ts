@@ -134,11 +134,19 @@ export const movesSeries = (edited: CalendarEvent, wanted: CalendarEvent): boole
 
 /** A series that begins later keeps its number of dates. An earlier start only adds some. */
 export function lastDayOfMoved(edited: CalendarEvent, start: Date): Date | null {
-  const { repeat, repeatEnd, startDateTime } = getEventFormValue(edited);
-  const [former, first] = [startDateTime, start].map((date) => dayjs(date).startOf('day'));
-  if (!repeatEnd || repeat === EventRepeatOption.None || !first.isAfter(former)) return repeatEnd;
+  const value = getEventFormValue(edited);
+  return dayjs(start).isAfter(value.startDateTime, 'day') ? lastDateOf(value, start) : value.repeatEnd;
+}
+
+/** The last date of a series, if it ends; with another start, of one that has as many dates. */
+export function lastDateOf(
+  { repeat, repeatEnd, startDateTime }: EventFormValue,
+  start = startDateTime,
+): Date | null {
+  if (!repeatEnd || repeat === EventRepeatOption.None) return null;
   const unit = PERIOD_UNITS[repeat];
-  return first.add(dayjs(repeatEnd).diff(former, unit), unit).toDate();
+  const repeats = dayjs(repeatEnd).diff(startOfDay(startDateTime), unit);
+  return dayjs(start).startOf('day').add(repeats, unit).toDate();
 }
 
 function isDaylightSavingTime(): boolean {

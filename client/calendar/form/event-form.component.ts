@@ -51,6 +51,7 @@ import {
   fieldsOf,
   getEventFormValue,
   getEventFromEventForm,
+  lastDateOf,
   lastDayOfMoved,
   movesSeries,
   newEventFormValue,
@@ -273,12 +274,11 @@ export class EventFormComponent {
   private async mayMoveSeries(event: CalendarEvent): Promise<boolean> {
     const opened = this.event();
     if (!opened || !movesSeries(opened, event)) return true;
-    const [date, last] = [daysOfEvent(event).first, dayjs(this.value().repeatEnd)].map((day) =>
-      day.format('dddd, DD.MM.YYYY'),
-    );
+    const end = lastDateOf(this.value());
+    const [date, last] = [daysOfEvent(event).first, dayjs(end)].map((day) => day.format('dddd, DD.MM.YYYY'));
     return this.dialogs.confirm({
       title: `${TEXTS}.moveSeries.title`,
-      message: `${TEXTS}.moveSeries.${event.repeatEnd ? 'limited' : 'message'}`,
+      message: `${TEXTS}.moveSeries.${end ? 'limited' : 'message'}`,
       parameters: { date, last },
       confirm: `${TEXTS}.moveSeries.confirm`,
     });
