@@ -40,7 +40,8 @@ export class AddStatusComponent {
   private readonly lifetime = inject(DestroyRef);
 
   protected readonly name = signal('');
-  protected readonly notifications = signal(false);
+  /** Without them, calls do not ring either: only a status that is meant to be quiet may be so. */
+  protected readonly notifications = signal(true);
   protected readonly isSaving = signal(false);
   protected readonly error = injectDialogError();
 
