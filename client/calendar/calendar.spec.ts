@@ -16,7 +16,6 @@ import {
   getEventFromEventForm,
   lastDateOf,
   lastDayOfMoved,
-  movesSeries,
   startDateBeforeEndDateValidations,
 } from './form/event-form-rules';
 import { applyNotice } from './page/event-notices';
@@ -156,20 +155,9 @@ describe('the form', () => {
   });
 
   it.each([
-    ['2024-05-13 15:00', false],
-    ['2024-05-14 10:00', true],
-    ['2024-05-06 10:00', true],
-  ])('that lets a series of 2024-05-13 begin at %s moves its dates: %s', (time, expected) => {
-    const [edited, wanted] = ['2024-05-13 10:00', time].map((from) =>
-      event({ start: unix(from), end: unix(from) + 3600 }),
-    );
-    expect(movesSeries({ ...edited, repeat: 'weekly' } as CalendarEvent, wanted)).toBe(expected);
-    expect(movesSeries({ ...edited, repeat: 'none' } as CalendarEvent, wanted)).toBe(false);
-  });
-
-  it.each([
     ['weekly', '2027-05-11', '2027-06-01', '2027-05-12', '2027-06-02'],
     ['weekly', '2027-05-11', '2027-06-01', '2027-05-04', '2027-06-01'],
+    ['monthly', '2027-05-11', '2027-06-12', '2027-05-12', '2027-06-12'],
     ['monthly', '2027-05-11', '2027-06-12', '2027-06-13', '2027-07-13'],
     ['monthly', '2027-02-22', '2027-05-22', '2027-03-01', '2027-06-01'],
     ['monthly', '2027-01-31', '2027-02-28', '2027-02-01', '2027-03-01'],

@@ -145,6 +145,16 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await expect(form(page)).toBeHidden();
   expect(stored(server, 'Retro').start).toBe(planned.start + 24 * 3600);
 
+  // Whoever wants to take out a single date would lose the others.
+  await fromMenu(page, 'Retro', 'Edit');
+  await select(page, 'Repeat', 'Never');
+  await press(form(page), 'Save');
+  const others = page.getByRole('dialog', { name: 'Keep only one date?' });
+  await expect(others).toContainText('Only Thursday, 13.05.2021 stays.');
+  await press(others, 'Cancel');
+  await press(form(page), 'Close dialog');
+  await expect(entries(otherPage, 'Retro')).toHaveCount(4);
+
   server.faults.every('/events/list', 'gone');
   await page.getByRole('tab', { name: 'Week' }).click();
   await expect(page.getByRole('alert')).toContainText('events could not be loaded');

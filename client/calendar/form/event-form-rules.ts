@@ -5,7 +5,7 @@ import {
   lastMinuteOfDay,
   localTimesOf,
 } from '@base/event-days';
-import { CalendarEvent, CalendarEventType, isSeries } from '@core/models/calendar/calendar-event';
+import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import dayjs, { type Dayjs } from 'dayjs';
@@ -128,14 +128,11 @@ export function areAtOnce(one: EventTimes, other: EventTimes): boolean {
   return !areApart && !follows(one, other) && !follows(other, one);
 }
 
-/** Whether the dates of a series change with its first day. */
-export const movesSeries = (edited: CalendarEvent, wanted: CalendarEvent): boolean =>
-  isSeries(edited) && !daysOfEvent(edited).first.isSame(daysOfEvent(wanted).first);
-
-/** A series that begins later keeps its number of dates. An earlier start only adds some. */
+/** A series that begins on another day has no fewer dates than before. */
 export function lastDayOfMoved(edited: CalendarEvent, start: Date): Date | null {
   const value = getEventFormValue(edited);
-  return dayjs(start).isAfter(value.startDateTime, 'day') ? lastDateOf(value, start) : value.repeatEnd;
+  const last = lastDateOf(value, start);
+  return last && dayjs(last).isAfter(value.repeatEnd) ? last : value.repeatEnd;
 }
 
 /** The last date of a series, if it ends; with another start, of one that has as many dates. */

@@ -53,7 +53,6 @@ import {
   getEventFromEventForm,
   lastDateOf,
   lastDayOfMoved,
-  movesSeries,
   newEventFormValue,
   startDateBeforeEndDateValidations,
   startOfDay,
@@ -241,7 +240,7 @@ export class EventFormComponent {
     this.preventSubmission.set(true);
     const author: Author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
     const event = getEventFromEventForm(this.value(), author, this.event());
-    const isWanted = (await this.mayMoveSeries(event)) && (await this.checkConflicts(event));
+    const isWanted = (await this.mayChangeSeries(event)) && (await this.checkConflicts(event));
     const result = isWanted === true ? await this.save(event, author) : isWanted;
     this.preventSubmission.set(false);
     if (result instanceof ApiError) this.onSubmitError(result, isWanted === true);
@@ -270,16 +269,27 @@ export class EventFormComponent {
     return !!edits && firstValueFrom(this.api.save(Object.assign(wanted, edits.record)));
   }
 
-  /** Who opened a single date may not expect that the others move with it. */
-  private async mayMoveSeries(event: CalendarEvent): Promise<boolean> {
+  /** Who opened a single date may not expect that the others change with it. */
+  private async mayChangeSeries(event: CalendarEvent): Promise<boolean> {
     const opened = this.event();
-    if (!opened || !movesSeries(opened, event)) return true;
+    if (!opened || !isSeries(opened)) return true;
+    const format = (day: Dayjs) => day.format('dddd, DD.MM.YYYY');
+    const { first } = daysOfEvent(event);
+    const date = format(first);
+    if (!isSeries(event)) {
+      return this.dialogs.confirm({
+        title: `${TEXTS}.endSeries.title`,
+        message: `${TEXTS}.endSeries.message`,
+        parameters: { date },
+        confirm: `${TEXTS}.endSeries.confirm`,
+      });
+    }
+    if (first.isSame(daysOfEvent(opened).first)) return true;
     const end = lastDateOf(this.value());
-    const [date, last] = [daysOfEvent(event).first, dayjs(end)].map((day) => day.format('dddd, DD.MM.YYYY'));
     return this.dialogs.confirm({
       title: `${TEXTS}.moveSeries.title`,
       message: `${TEXTS}.moveSeries.${end ? 'limited' : 'message'}`,
-      parameters: { date, last },
+      parameters: { date, last: format(dayjs(end)) },
       confirm: `${TEXTS}.moveSeries.confirm`,
     });
   }
