@@ -97,15 +97,8 @@ test('a manager promotes and removes a member, who loses the channel', async ({
   await expect(member).toContainText('Manager');
   await expectAccessible(page);
   await member.getByRole('button', { name: 'More' }).click();
-  await choose(page, 'Remove member');
-  const question = page.getByRole('dialog', { name: 'Remove member' });
-  await expect(question).toContainText('remove Mara Lindqvist from #control-room?');
-  await press(question, 'Cancel');
-  await expect(row(otherPage, '#control-room')).toBeVisible();
-  await member.getByRole('button', { name: 'More' }).click();
-  await choose(page, 'Remove member');
   server.faults.next('/channels/removeUser', 'lost answer');
-  await press(question, 'Remove');
+  await choose(page, 'Remove member');
   await expectToast(page, 'not known whether this was done');
   await expect(member).toHaveCount(0);
   await expect(page.getByRole('button', { name: '11 Members' })).toBeVisible();

@@ -148,8 +148,6 @@ test('attributes, statuses and the password guidelines change only as the server
   await go(page, 'company-settings/userStats');
   await button(page, 'Add status').click();
   await field(page, 'Name').fill('Driving');
-  await expect(page.getByRole('checkbox', { name: 'Receive notifications' })).toBeChecked();
-  await page.getByText('Receive notifications').click();
   server.faults.next('/manage/create_status', refusal);
   await button(page, 'Add').click();
   await expect(page.getByText('The status could not be added.')).toBeVisible();

@@ -40,8 +40,7 @@ export class AddStatusComponent {
   private readonly lifetime = inject(DestroyRef);
 
   protected readonly name = signal('');
-  /** Without them, calls do not ring either: only a status that is meant to be quiet may be so. */
-  protected readonly notifications = signal(true);
+  protected readonly notifications = signal(false);
   protected readonly isSaving = signal(false);
   protected readonly error = injectDialogError();
 

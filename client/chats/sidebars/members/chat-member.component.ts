@@ -18,7 +18,6 @@ import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
 import { MenuDirective } from '@kit/menu/menu.directive';
-import { injectDialogs } from '@kit/modal/dialogs';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Observable, firstValueFrom } from 'rxjs';
@@ -86,7 +85,6 @@ export class ChatMemberComponent {
   private readonly members = inject(ChatMembersService);
   private readonly session = inject(TolvarinService);
   private readonly opener = injectConversationOpener();
-  private readonly dialogs = injectDialogs();
 
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly settings = toSignal(this.session.userSettings$, { requireSync: true });
@@ -121,7 +119,7 @@ export class ChatMemberComponent {
       if (!this.chat().isKeptByCompany)
         entries.push({
           text: `${INFO}.removeMember`,
-          run: () => this.removeMember(),
+          run: () => this.run(this.members.removeMember(member.id)),
           danger: true,
         });
     }
@@ -145,16 +143,6 @@ export class ChatMemberComponent {
 
   private async demoteMember(): Promise<void> {
     if (await this.run(this.members.demoteMember(this.member().id))) this.isManager.set(false);
-  }
-
-  private async removeMember(): Promise<void> {
-    const isConfirmed = await this.dialogs.confirm({
-      title: `${INFO}.removeMember`,
-      message: `${INFO}.removeMember.question`,
-      parameters: { name: this.name(), channel: this.chat().name },
-      confirm: 'label.remove',
-    });
-    if (isConfirmed) await this.run(this.members.removeMember(this.member().id));
   }
 
   private async run(change$: Observable<boolean>): Promise<boolean> {
