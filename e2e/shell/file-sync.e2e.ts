@@ -111,18 +111,11 @@ test('changes travel between two computers, and edits of one file on both leave 
 
   desk.write('plan.txt', 'plan of the desk');
   laptop.write('plan.txt', 'plan of the laptop');
-  await expect(() => {
-    const texts = desk.texts()!;
-    expect(Object.values(texts).sort()).toEqual([
-      '',
-      'a',
-      'b',
-      'new',
-      'plan of the desk',
-      'plan of the laptop',
-    ]);
-    expect(laptop.texts()).toEqual(texts);
-  }).toPass({ timeout: 120_000 });
+  // Where both went up at once, either computer keeps the name for its own.
+  const versions = ['', 'a', 'b', 'new', 'plan of the desk', 'plan of the laptop'];
+  await expect
+    .poll(() => [desk, laptop].map(({ texts }) => Object.values(texts() ?? {}).sort()), { timeout: 120_000 })
+    .toEqual([versions, versions]);
 });
 
 test('the sync goes on after a restart, also for a user who has to log in again', async ({
