@@ -326,3 +326,28 @@ test('what is being written about a channel is shown once more when somebody del
     await press(page, 'OK');
   }
 });
+
+test('a message that was still waiting is shown once more to somebody who was removed', async ({
+  page,
+  server,
+}) => {
+  const manager = await Client.signIn(server, demoAccounts[0].email, demoAccounts[0].password);
+  const { user } = await Client.signIn(server, demoAccounts[1].email, demoAccounts[1].password);
+  await signIn(page, demoAccounts[1]);
+  server.faults.every('/message/send', 'unavailable');
+  for (const name of ['control-room', 'canteen']) {
+    await row(page, name).click();
+    await page.getByRole('textbox', { name: 'Write to' }).pressSequentially(`Words for ${name}`);
+    await page.keyboard.press('Enter');
+    await expect(row(page, name).getByText('Message not sent yet')).toBeVisible();
+  }
+  for (const name of ['control-room', 'canteen']) {
+    const channel_id = channelNamed(server, name).id;
+    const place = server.state.chatMembers.get(`channel/${channel_id}/${manager.user.id}`)!;
+    server.state.chatMembers.update(place, { manager: true });
+    await manager.call('/channels/removeUser', { channel_id, user_id: user.id });
+    await expect(page.getByRole('dialog')).toContainText(`You are no longer in “${name}”`);
+    await expect(page.getByRole('dialog')).toContainText(`Words for ${name}`);
+    await press(page, 'OK');
+  }
+});

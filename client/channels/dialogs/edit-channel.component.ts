@@ -18,7 +18,7 @@ import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { ChatService } from '@messaging/chats/chat.service';
-import { returnTextOfGoneChannel } from '@messaging/chats/return-text';
+import { returnTextOfGoneChannel } from '@messaging/chats/returned-text.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { channelChanges, injectChannelEdits } from '../form/channel-edits';

@@ -7,13 +7,15 @@ import type { Message } from '@core/models/chats/message';
 import { DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { ChatService } from '@messaging/chats/chat.service';
+import { ReturnedTextService } from '@messaging/chats/returned-text.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { makeOutgoingMessage } from '@messaging/sending/outgoing-message';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
-import { ChannelSocketService } from '@messaging/events/channel-socket.service';
+import { UnsentMessagesService } from '@messaging/sending/unsent-messages.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { provideTranslateService } from '@ngx-translate/core';
-import { of, Subject } from 'rxjs';
+import { of } from 'rxjs';
 import { LinkPreviewService } from '../message-view/links/link-preview.service';
 import { ParserService } from '../message-view/text/parser.service';
 import { ChatInputComponent } from './chat-input.component';
@@ -32,9 +34,8 @@ describe('ChatInputComponent', () => {
       text.includes('*') && new Promise<boolean>((resolve) => checks.push(resolve));
     const createMessage = (text: string, _file: null, chat: Chat, details: object) =>
       makeOutgoingMessage(undefined, text, null, chat, details);
-    const channelDeleted$ = new Subject<{ channelId: number }>();
-    const membershipChanged$ = new Subject<{ channelId: number; change: string }>();
     const showNotice = vi.fn();
+    const findChat = (id: number) => Object.assign(new Chat(), channel, { id });
     const queue = { add: vi.fn<(message: Message) => void>() };
     const socket = { emitIsTyping: vi.fn<(id: number, type: ChatTypeEnum) => void>() };
     TestBed.configureTestingModule({
@@ -51,7 +52,8 @@ describe('ChatInputComponent', () => {
         { provide: MessageQueueService, useValue: queue },
         { provide: PerformanceMonitorService, useValue: { startTrackingInteraction: () => undefined } },
         { provide: DeveloperToolsService, useValue: { isFlagEnabled: () => false } },
-        { provide: ChannelSocketService, useValue: { channelDeleted$, membershipChanged$ } },
+        { provide: ChatService, useValue: { findChat } },
+        { provide: UnsentMessagesService, useValue: { of: () => [] } },
         { provide: GlobalDialogMessageService, useValue: { showNotice } },
         provideTranslateService(),
       ],
@@ -92,8 +94,6 @@ describe('ChatInputComponent', () => {
       write,
       send,
       stored,
-      channelDeleted$,
-      membershipChanged$,
       showNotice,
     };
   };
@@ -291,17 +291,14 @@ describe('ChatInputComponent', () => {
     }
   });
 
-  it('gives back what was being written in a channel that is deleted, or that the user is taken out of', async () => {
-    const { write, channelDeleted$, membershipChanged$, showNotice } = await setUp();
+  it('gives back what is being written in a channel that goes', async () => {
+    const { write, showNotice } = await setUp();
     write('half a thought');
-    channelDeleted$.next({ channelId: 6 });
+    const returned = TestBed.inject(ReturnedTextService);
+    await returned.returnFrom(6, 'channelGone');
     expect(showNotice).not.toHaveBeenCalled();
-    channelDeleted$.next({ channelId: 5 });
+    await returned.returnFrom(5, 'channelGone');
     expect(showNotice.mock.lastCall?.at(-1)).toEqual({ name: 'five', text: 'half a thought' });
-    membershipChanged$.next({ channelId: 5, change: 'gained' });
-    expect(showNotice).toHaveBeenCalledOnce();
-    membershipChanged$.next({ channelId: 5, change: 'lost' });
-    expect(showNotice).toHaveBeenCalledTimes(2);
   });
 
   it('tells the others about typing at most every five seconds, and anew after a message', async () => {

@@ -30,7 +30,7 @@ import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { takeStrayKeys, typeAhead } from '@kit/directives/typed-ahead';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { returnTextOfGoneChannel } from '@messaging/chats/return-text';
+import { returnTextOfGoneChannel } from '@messaging/chats/returned-text.service';
 import { makeFileToSend } from '@messaging/sending/outgoing-message';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';

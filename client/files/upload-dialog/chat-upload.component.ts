@@ -36,7 +36,7 @@ import { LOSES_TEXT } from '@kit/modal/form-care';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
-import { returnTextOfGoneChannel } from '@messaging/chats/return-text';
+import { returnTextOfGoneChannel } from '@messaging/chats/returned-text.service';
 import { makeFileToSend } from '@messaging/sending/outgoing-message';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { Store } from '@ngrx/store';

@@ -16,6 +16,8 @@ import { ChatService } from '../chats/chat.service';
 import { LiveUpdatesService } from './live-updates.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
 import { SocketService } from '../events/socket.service';
+import { makeOutgoingMessage } from '../sending/outgoing-message';
+import { UnsentMessagesService } from '../sending/unsent-messages.service';
 import { MessagingHarness, channel, company, conversation } from '../testing/messaging-harness';
 
 const { Channel, Conversation } = ChatTypeEnum;
@@ -161,7 +163,7 @@ describe('what follows the push server', () => {
     expect(chats.conversations.filter(({ id }) => id >= 100 && id < 150)).toHaveLength(50);
   });
 
-  it('asks after a disconnect about the channels that are missing, and drops those that are gone', async () => {
+  it('asks after a disconnect about the channels that are missing, and drops those that are gone, not what waited there', async () => {
     TestBed.inject(Store).dispatch(new SetActiveCompanyAction(company(1)));
     const listed = (id: number, companyId = 1) => channel(id, { companyId });
     harness.list(listed(6), listed(7), listed(8), listed(9, 2));
@@ -173,8 +175,19 @@ describe('what follows the push server', () => {
     harness.server.channelsSubscripted = () => [listed(6)];
     harness.server.getConversations = () => new ApiError();
     harness.server.infos = () => [left];
+    const unsent = harness.inject(UnsentMessagesService);
+    for (const chat of [left, listed(8)]) {
+      const message = makeOutgoingMessage(harness.user, 'Hello', null, chat, {});
+      unsent.keep(Object.assign(message, { localId: `${chat.id}` }), chat);
+    }
     harness.reconnect$.next(new Date());
     await pass();
+    expect(harness.questions.map(({ key }) => key)).toEqual(
+      Array.from({ length: 2 }, () => 'dashboard.chats.returnedText.message'),
+    );
+    for (const { answer } of harness.questions) answer.next('');
+    await pass();
+    expect(unsent.count()).toBe(0);
     expect(harness.calls).toContain('infos [7,8,10]');
     expect(harness.navigated).toHaveBeenCalledWith('/chats');
     expect(chats.channels.map(({ id, membership }) => [id, membership.isMember])).toEqual([

@@ -40,6 +40,7 @@ import { ChannelMembershipChange } from '../events/channel-changes';
 import { ChannelSocketService } from '../events/channel-socket.service';
 import { chatOfRecord } from '../chats/chat-records';
 import { ChatService } from '../chats/chat.service';
+import { ReturnedTextService } from '../chats/returned-text.service';
 import { changed, messagesRead, unreadMark } from '../chats/chat-changes';
 import { MessageSyncSocketService } from '../events/message-sync-socket.service';
 import { ObjectChangeSocketService } from '../events/object-change-socket.service';
@@ -75,6 +76,7 @@ export class LiveUpdatesService {
   private readonly folders = inject(CloudFolderService);
   private readonly chats = inject(ChatService);
   private readonly goneChats = inject(GoneChatsService);
+  private readonly returnedText = inject(ReturnedTextService);
   private readonly notices = inject(MessageNoticeService);
   private readonly objectChanges = inject(ObjectChangeSocketService);
   private readonly channelChanges = inject(ChannelSocketService);
@@ -117,7 +119,10 @@ export class LiveUpdatesService {
     this.messageSync.messageSyncSource.subscribe((record) => this.updateConversationLastaction(record));
     channelChanges.channelCreated$.subscribe(({ channelId }) => this.changedChannels$.next(channelId));
     channelChanges.channelUpdated$.subscribe(({ channelId }) => this.changedChannels$.next(channelId));
-    channelChanges.channelDeleted$.subscribe(({ channelId }) => this.goneChats.channelDeleted(channelId));
+    channelChanges.channelDeleted$.subscribe(({ channelId }) => {
+      void this.returnedText.returnFrom(channelId, 'channelGone');
+      this.goneChats.channelDeleted(channelId);
+    });
     channelChanges.channelUnreadCountChanged$.subscribe((id) => this.channelUnreadCountChanged(id));
     // The open chat checks and takes a new key by itself.
     this.socket.keyReceived$.subscribe(({ chatId: id, chatType: type }) => {
@@ -296,12 +301,13 @@ export class LiveUpdatesService {
             setTimeout(() => ids.forEach((id) => changedChannels$.next(id)), RETRY_MS);
           return;
         }
+        const left = new Set(ids.filter((id) => lost.delete(id)));
+        for (const { id, membership } of channels) if (membership.isMember) left.delete(id);
+        for (const id of left) void this.returnedText.returnFrom(id, 'membershipLost');
         this.chats.takeRecords(channels, askedAt);
         // What the server no longer shows to a former member is gone for them.
-        for (const id of ids) {
-          if (lost.delete(id) && !channels.some((channel) => channel.id === id))
-            this.goneChats.channelDeleted(id);
-        }
+        for (const { id } of channels) left.delete(id);
+        for (const id of left) this.goneChats.channelDeleted(id);
       });
     });
   }

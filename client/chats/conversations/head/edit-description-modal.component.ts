@@ -19,7 +19,7 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { ChatService } from '@messaging/chats/chat.service';
-import { returnTextOfGoneChannel } from '@messaging/chats/return-text';
+import { returnTextOfGoneChannel } from '@messaging/chats/returned-text.service';
 import { firstValueFrom } from 'rxjs';
 
 /** Refusals that have a text of their own. */

@@ -21,7 +21,7 @@ import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { ChatService } from '@messaging/chats/chat.service';
-import { returnTextOfGoneChannel } from '@messaging/chats/return-text';
+import { returnTextOfGoneChannel } from '@messaging/chats/returned-text.service';
 import { firstValueFrom } from 'rxjs';
 
 const TEXTS = 'dashboard.chatPage.chatMessages.editDisclaimerModal';
