@@ -186,7 +186,7 @@ describe('ChatScrollerComponent', () => {
     expect(await count(wheel(-10))).toBe(false);
     expect(await count(wheel(10))).toBe(true);
     // Almost at the end, the list follows what comes.
-    await scrollTo(-20);
+    expect(await count(() => scrollTo(-20))).toBe(false);
     expect(await count(() => set({ messages: messages(1, 60) }))).toBe(false);
     expect(distanceToEnd()).toBe(0);
     expect(await count(() => scrollTo(-600))).toBe(false);

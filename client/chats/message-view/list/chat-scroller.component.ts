@@ -199,9 +199,9 @@ export class ChatScrollerComponent {
 
   protected onScroll(): void {
     const followsEnd = this.isAtEnd() && this.loadedNewestMessage();
-    const isOwnAct = this.place.note();
-    this.change(isOwnAct ? { followsEnd, restsAt: null, arrived: null } : { followsEnd });
-    if (isOwnAct && followsEnd) this.reachedEnd.emit();
+    const way = this.place.note();
+    this.change(way ? { followsEnd, restsAt: null, arrived: null } : { followsEnd });
+    if (way > 0 && followsEnd) this.reachedEnd.emit();
     this.drawWhatIsNear();
     this.tellPosition();
     this.isAtRest.set(false);

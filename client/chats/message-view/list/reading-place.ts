@@ -2,7 +2,7 @@
 export class ReadingPlace {
   private anchor: { key: string; top: number } | null = null;
   /** Where the list was scrolled to when the place was last taken or restored. */
-  private position?: number;
+  private position = 0;
   /** The row that the list was moved to stays the anchor until the user scrolls, whatever grows above it. */
   private isPinned = false;
   private size = { width: 0, height: 0 };
@@ -14,15 +14,18 @@ export class ReadingPlace {
 
   /**
    * Call it when the list was scrolled. The browser also tells of scrolling when only the content grew; the place must
-   * stay then. Yields whether the list was scrolled.
+   * stay then. Yields how far the list was scrolled towards its end, 0 if it was not.
    */
-  note(): boolean {
-    if (this.scroller.scrollTop === this.position) return false;
+  note(): number {
+    const { scrollTop } = this.scroller;
+    const way = scrollTop - this.position;
+    if (!way) return 0;
+    this.position = scrollTop;
     this.isPinned = false;
     const row = this.firstInSight();
     if (row) this.hold(row);
     else this.anchor = null;
-    return true;
+    return way;
   }
 
   /** Takes a row as the one being read, `top` pixels below the upper edge. */
