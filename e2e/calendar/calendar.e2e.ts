@@ -135,13 +135,13 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await start.press('Tab');
   await expect(lastDay).toHaveValue('06/03/2021');
   await press(form(page), 'Save');
-  const move = page.getByRole('dialog', { name: 'Move the whole series?' });
+  const move = page.getByRole('dialog', { name: 'Change the whole series?' });
   await expect(move).toContainText('from Thursday, 13.05.2021 until Thursday, 03.06.2021');
   await press(move, 'Cancel');
   await expect(start).toHaveValue('05/13/2021, 12:00');
   expect(stored(server, 'Retro').start).toBe(planned.start);
   await press(form(page), 'Save');
-  await press(move, 'Move');
+  await press(move, 'Change');
   await expect(form(page)).toBeHidden();
   expect(stored(server, 'Retro').start).toBe(planned.start + 24 * 3600);
 
@@ -151,6 +151,9 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await press(form(page), 'Save');
   const others = page.getByRole('dialog', { name: 'Keep only one date?' });
   await expect(others).toContainText('Only Thursday, 13.05.2021 stays.');
+  await press(others, 'Cancel');
+  await select(page, 'Repeat', 'Monthly');
+  await press(form(page), 'Save');
   await press(others, 'Cancel');
   await press(form(page), 'Close dialog');
   await expect(entries(otherPage, 'Retro')).toHaveCount(4);

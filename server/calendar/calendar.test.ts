@@ -152,8 +152,11 @@ it('an invitee answers but does not edit, and the answer outlasts an edit, but n
   assert.ok(!(await idsInCalendarOf(mara)).includes(event_id));
   assert.equal((await invitationsTo(mara, event_id)).length, 0);
 
-  const moved = (await lene.call('/events/edit', { ...invited, event_id, end: 2500 })).payload.event;
-  assert.equal(moved.invites[0].status, 'open');
+  for (const times of [{ repeat: 'daily' }, { end: 2500 }]) {
+    await mara.call('/events/respond', { event_id, user_id: mara.user.id, status: 'accepted' });
+    const moved = (await lene.call('/events/edit', { ...invited, event_id, ...times })).payload.event;
+    assert.equal(moved.invites[0].status, 'open');
+  }
   const [{ id: notification_id }] = await invitationsTo(mara, event_id);
   await mara.call('/events/respond', { event_id, user_id: mara.user.id, status: 'accepted' });
   // The client deletes what it has answered, and may ask twice.

@@ -44,9 +44,10 @@ export function changeEvent(
   const { state, user } = call;
   const before = { ...event };
   const formerAudience = audienceOf(state, before);
-  const { start = before.start, end = before.end } = changes;
   // An answer was given for a time. Another time is another question, and news to everybody else, too.
-  const isMoved = start !== before.start || end !== before.end;
+  const isMoved = (['start', 'end', 'repeat'] as const).some(
+    (key) => (changes[key] ?? before[key]) !== before[key],
+  );
   if (isMoved) setInvitees(state, before, []);
   const changed = state.events.update(event, { ...changes, modifier_id: user.id, last_modified: unixNow() });
   setInvitees(state, changed, inviteeIds);

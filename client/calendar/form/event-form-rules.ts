@@ -146,6 +146,10 @@ export function lastDateOf(
   return dayjs(start).startOf('day').add(repeats, unit).toDate();
 }
 
+/** Also true of a series that ends before its second date. */
+export const isSingleDate = (value: EventFormValue): boolean =>
+  value.repeat === EventRepeatOption.None || dayjs(lastDateOf(value)).isSame(value.startDateTime, 'day');
+
 function isDaylightSavingTime(): boolean {
   const now = dayjs();
   return now.utcOffset() > Math.min(now.month(0).utcOffset(), now.month(6).utcOffset());

@@ -51,6 +51,7 @@ import {
   fieldsOf,
   getEventFormValue,
   getEventFromEventForm,
+  isSingleDate,
   lastDateOf,
   lastDayOfMoved,
   newEventFormValue,
@@ -271,12 +272,14 @@ export class EventFormComponent {
 
   /** Who opened a single date may not expect that the others change with it. */
   private async mayChangeSeries(event: CalendarEvent): Promise<boolean> {
-    const opened = this.event();
-    if (!opened || !isSeries(opened)) return true;
+    const edited = this.event();
+    const former = edited && getEventFormValue(edited);
+    if (!former || isSingleDate(former)) return true;
+    const value = this.value();
     const format = (day: Dayjs) => day.format('dddd, DD.MM.YYYY');
     const { first } = daysOfEvent(event);
     const date = format(first);
-    if (!isSeries(event)) {
+    if (isSingleDate(value)) {
       return this.dialogs.confirm({
         title: `${TEXTS}.endSeries.title`,
         message: `${TEXTS}.endSeries.message`,
@@ -284,13 +287,13 @@ export class EventFormComponent {
         confirm: `${TEXTS}.endSeries.confirm`,
       });
     }
-    if (first.isSame(daysOfEvent(opened).first)) return true;
-    const end = lastDateOf(this.value());
+    if (first.isSame(daysOfEvent(edited).first) && value.repeat === former.repeat) return true;
+    const end = lastDateOf(value);
     return this.dialogs.confirm({
-      title: `${TEXTS}.moveSeries.title`,
-      message: `${TEXTS}.moveSeries.${end ? 'limited' : 'message'}`,
+      title: `${TEXTS}.changeSeries.title`,
+      message: `${TEXTS}.changeSeries.${end ? 'limited' : 'message'}`,
       parameters: { date, last: format(dayjs(end)) },
-      confirm: `${TEXTS}.moveSeries.confirm`,
+      confirm: `${TEXTS}.changeSeries.confirm`,
     });
   }
 
