@@ -41,12 +41,12 @@ it.each<Case>([
     disputed: ['name'],
   },
   {
-    what: 'takes a start and its end from one side',
+    what: 'takes a start and its end from one side, and names the one that was changed',
     opened: at(1, 2),
-    latest: at(5, 6),
-    wanted: at(1, 3),
-    changes: at(1, 3),
-    disputed: ['start'],
+    latest: at(1, 6),
+    wanted: at(3, 2),
+    changes: at(3, 2),
+    disputed: ['end'],
   },
   {
     what: 'merges records in lists; an edited one outlives its deletion, which is said',

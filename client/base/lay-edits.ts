@@ -38,10 +38,10 @@ export function layEdits<T extends object>(
   for (const key of single) record[key] = merge(pick(sides, key), () => disputed.add(key)) as T[typeof key];
   for (const keys of together) {
     const parts = sides.map((side) => Object.fromEntries(keys.map((key) => [key, side[key]])));
-    Object.assign(
-      record,
-      choose(parts as unknown as Sides, () => disputed.add(keys[0])),
-    );
+    const dispute = () => {
+      for (const key of keys) if (!isSame(latest[key], opened[key])) disputed.add(key);
+    };
+    Object.assign(record, choose(parts as unknown as Sides, dispute));
   }
   const changed = (Object.entries(record) as [keyof T, unknown][]).filter(
     ([key, value]) => !isSame(value, latest[key]),
