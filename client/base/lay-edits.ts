@@ -102,7 +102,9 @@ const isRecord = (value: unknown): value is { id?: unknown } =>
 const byId = (list: readonly unknown[]): Parts =>
   new Map(list.map((item) => [(isRecord(item) && item.id) || item, item]));
 
-const isSame = (one: unknown, other: unknown): boolean => one === other || textOf(one) === textOf(other);
+/** Whether both say the same; the order of ids counts nothing. */
+export const isSame = (one: unknown, other: unknown): boolean =>
+  one === other || textOf(one) === textOf(other);
 
 const textOf = (value: unknown): string | undefined =>
   JSON.stringify(value, (_key, part: unknown) =>

@@ -14,6 +14,7 @@ import {
 import { FormsModule } from '@angular/forms';
 import { EventsService } from '@api/calendar/events.service';
 import { daysOfEvent, lastMinuteOfDay } from '@base/event-days';
+import { isSame } from '@base/lay-edits';
 import { CalendarEvent, type CalendarEventType, isSeries } from '@core/models/calendar/calendar-event';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -68,6 +69,12 @@ const REFUSALS = [
   'invalid_repeatDate',
   'no_permission',
 ] as const;
+
+/** As the form would send them untouched, so that only the user's edits differ. */
+const untouched = (event: CalendarEvent, author: Author): EventFields => {
+  const members = event.invites.map((invite) => inviteeOf(invite, []));
+  return fieldsOf(getEventFromEventForm({ ...getEventFormValue(event), members }, author, event));
+};
 
 /** The dialog that creates an event or edits one. */
 @Component({
@@ -175,6 +182,8 @@ export class EventFormComponent {
     },
     [['start', 'end', 'allDay', 'repeat', 'repeatEnd']],
   );
+  /** To the last attempt to save. */
+  private lastAnswer?: number | ApiError;
   /** The last length of the event, in milliseconds. */
   private readonly dateDiff = linkedSignal(() => {
     const { start = 0, end = 0 } = this.event() ?? {};
@@ -241,10 +250,10 @@ export class EventFormComponent {
     this.preventSubmission.set(true);
     const author: Author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
     const event = getEventFromEventForm(this.value(), author, this.event());
-    const isWanted = (await this.mayChangeSeries(event)) && (await this.checkConflicts(event));
+    const isWanted = (await this.mayChangeSeries(event)) && (await this.checkConflicts(event, author));
     const result = isWanted === true ? await this.save(event, author) : isWanted;
     this.preventSubmission.set(false);
-    if (result instanceof ApiError) this.onSubmitError(result, isWanted === true);
+    if (result instanceof ApiError) this.onSubmitError(result);
     else if (this.destroyRef.destroyed) {
       // There was a question, and nobody left to answer it.
       if (result === false) this.infoMessage.set('dashboard.calendar.failure.save');
@@ -254,20 +263,21 @@ export class EventFormComponent {
   /** False if the user turns back to the form. */
   private async save(wanted: CalendarEvent, author: Author): Promise<number | false | ApiError> {
     const opened = this.event();
-    if (!opened) return firstValueFrom(this.api.save(wanted));
+    if (!opened) return this.send(wanted);
     const record: unknown = orGone(await firstValueFrom(this.api.detail(opened.id!)));
     if (record instanceof ApiError) return record;
     const latest = new CalendarEvent().deserialize(record);
-    latest.members = latest.invites.map((invite) => inviteeOf(invite, []));
-    // As the form would send them untouched, so that only the user's edits differ.
-    const untouched = (event: CalendarEvent) =>
-      fieldsOf(getEventFromEventForm(getEventFormValue(event), author, event));
     const edits = await this.edits.layOver({
-      opened: untouched(opened),
-      latest: untouched(latest),
+      opened: untouched(opened, author),
+      latest: untouched(latest, author),
       wanted: fieldsOf(wanted),
     });
-    return !!edits && firstValueFrom(this.api.save(Object.assign(wanted, edits.record)));
+    return !!edits && this.send(Object.assign(wanted, edits.record));
+  }
+
+  private async send(event: CalendarEvent): Promise<number | ApiError> {
+    this.lastAnswer = await firstValueFrom(this.api.save(event));
+    return this.lastAnswer;
   }
 
   /** Who opened a single date may not expect that the others change with it. */
@@ -297,10 +307,16 @@ export class EventFormComponent {
     });
   }
 
-  /** True if nothing else takes place at the time, or the user does not mind. */
-  private async checkConflicts(event: CalendarEvent): Promise<boolean | ApiError> {
+  /**
+   * True if nothing else takes place at the time, or the user does not mind. The event's id if a former attempt has created it
+   * without an answer.
+   */
+  private async checkConflicts(event: CalendarEvent, author: Author): Promise<boolean | number | ApiError> {
     const listed = await firstValueFrom(this.api.list(event.start, event.end));
     if (listed instanceof ApiError) return listed;
+    const mayBeStored = !event.id && this.lastAnswer instanceof ApiError && this.lastAnswer.isUnanswered;
+    const stored = mayBeStored && listed.find((other) => isSame(untouched(other, author), fieldsOf(event)));
+    if (stored) return stored.id!;
     if (!listed.some((other) => other.id !== event.id && areAtOnce(event, other))) return true;
     return this.dialogs.confirm({
       title: `${TEXTS}.confirmationModal.title`,
@@ -310,12 +326,12 @@ export class EventFormComponent {
     });
   }
 
-  private onSubmitError(error: ApiError, wasSent: boolean): void {
+  private onSubmitError(error: ApiError): void {
     const { isUnanswered, shortMessage, status } = error;
     // Those invited before may stay, also when they have left.
     if (shortMessage === 'invitaionsFailed') void this.departed.explain(error, this.value().members);
     const known = REFUSALS.find((refusal) => refusal === shortMessage);
-    if (wasSent && isUnanswered) this.infoMessage.set(NO_ANSWER);
+    if (error === this.lastAnswer && isUnanswered) this.infoMessage.set(NO_ANSWER);
     else if (shortMessage === GONE) this.infoMessage.set('sharedEdits.gone');
     else if (known) this.infoMessage.set(`${TEXTS}.errorMessages.${known}`);
     else this.infoMessage.set((status && shortMessage) || 'dashboard.calendar.failure.save');
