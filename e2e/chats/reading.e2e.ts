@@ -193,6 +193,15 @@ test('the keyboard leads to the line and to the newest message, and stays in the
   await expect(page.getByText('Missed 150.')).toBeInViewport();
   await expect(list(page)).toBeFocused();
   await expect.poll(() => unreadInCanteen(server)).toBe(0);
+
+  // The arrow keys go on where the mouse has led.
+  await page.keyboard.press('ArrowUp');
+  await list(page).hover();
+  await page.mouse.wheel(0, -2500);
+  await expect(page.getByText('Missed 150.')).not.toBeInViewport();
+  await page.keyboard.press('ArrowUp');
+  await expect(list(page).locator(':focus')).toBeInViewport();
+  await expect(page.getByText('Missed 150.')).not.toBeInViewport();
 });
 
 test('what arrives behind a dialog is read when the dialog is gone', async ({ page, server }) => {

@@ -74,7 +74,9 @@ export class RovingListDirective {
 
   private moveToRow(from: HTMLElement | undefined, isDown: boolean): void {
     const rows = isDown ? this.rows() : this.rows().reverse();
-    if (from) return focusFirstOf(fromNextLineOn(from, rows.slice(rows.indexOf(from) + 1)));
+    // Whoever has scrolled on in a list of its own reads there.
+    const isLeft = this.isOwnStop && from && !this.isInView(from);
+    if (from && !isLeft) return focusFirstOf(fromNextLineOn(from, rows.slice(rows.indexOf(from) + 1)));
     const firstInView = rows.findIndex((row) => this.isInView(row));
     focusFirstOf(rows.slice(Math.max(firstInView, 0)));
   }
