@@ -69,8 +69,12 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
 
   await open(page, 'Profile');
   const suggestion = page.getByRole('button', { name: 'Do not disturb' });
+  // No status may move away under a second click.
+  await suggestion.hover();
+  const place = await suggestion.boundingBox();
   await suggestion.click();
   await says(page, 'Status updated');
+  expect(await suggestion.boundingBox()).toEqual(place);
   await expect(suggestion).toHaveAttribute('aria-pressed', 'true');
   await fill(page, 'Status', 'On the east line');
   await open(page, 'Privacy');
