@@ -333,7 +333,7 @@ test('a message that was still waiting is shown once more to somebody who was re
 }) => {
   const manager = await Client.signIn(server, demoAccounts[0].email, demoAccounts[0].password);
   const { user } = await Client.signIn(server, demoAccounts[1].email, demoAccounts[1].password);
-  await signIn(page, demoAccounts[1]);
+  await signIn(page, { ...demoAccounts[1], stays: true });
   server.faults.every('/message/send', 'unavailable');
   for (const name of ['control-room', 'canteen']) {
     await row(page, name).click();
@@ -345,9 +345,14 @@ test('a message that was still waiting is shown once more to somebody who was re
     const channel_id = channelNamed(server, name).id;
     const place = server.state.chatMembers.get(`channel/${channel_id}/${manager.user.id}`)!;
     server.state.chatMembers.update(place, { manager: true });
+    if (name === 'canteen') await page.goto('about:blank');
     await manager.call('/channels/removeUser', { channel_id, user_id: user.id });
+    if (name === 'canteen') await page.goto(server.url);
     await expect(page.getByRole('dialog')).toContainText(`You are no longer in “${name}”`);
     await expect(page.getByRole('dialog')).toContainText(`Words for ${name}`);
     await press(page, 'OK');
   }
+  await page.reload();
+  await expect(row(page, 'Lene Marwick')).toBeVisible();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
 });

@@ -1,18 +1,15 @@
 import { TestBed } from '@angular/core/testing';
 import { MessageService } from '@api/messages/message.service';
 import { sleep } from '@base/sleep';
-import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { DeveloperToolsService } from '@core/services/developer-tools.service';
 import { PerformanceMonitorService } from '@core/services/performance-monitor.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ChatService } from '@messaging/chats/chat.service';
-import { ReturnedTextService } from '@messaging/chats/returned-text.service';
+import { WRITINGS } from '@messaging/chats/returned-text.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
 import { makeOutgoingMessage } from '@messaging/sending/outgoing-message';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
-import { UnsentMessagesService } from '@messaging/sending/unsent-messages.service';
 import { SocketService } from '@messaging/events/socket.service';
 import { provideTranslateService } from '@ngx-translate/core';
 import { of } from 'rxjs';
@@ -34,8 +31,6 @@ describe('ChatInputComponent', () => {
       text.includes('*') && new Promise<boolean>((resolve) => checks.push(resolve));
     const createMessage = (text: string, _file: null, chat: Chat, details: object) =>
       makeOutgoingMessage(undefined, text, null, chat, details);
-    const showNotice = vi.fn();
-    const findChat = (id: number) => Object.assign(new Chat(), channel, { id });
     const queue = { add: vi.fn<(message: Message) => void>() };
     const socket = { emitIsTyping: vi.fn<(id: number, type: ChatTypeEnum) => void>() };
     TestBed.configureTestingModule({
@@ -52,9 +47,6 @@ describe('ChatInputComponent', () => {
         { provide: MessageQueueService, useValue: queue },
         { provide: PerformanceMonitorService, useValue: { startTrackingInteraction: () => undefined } },
         { provide: DeveloperToolsService, useValue: { isFlagEnabled: () => false } },
-        { provide: ChatService, useValue: { findChat } },
-        { provide: UnsentMessagesService, useValue: { of: () => [] } },
-        { provide: GlobalDialogMessageService, useValue: { showNotice } },
         provideTranslateService(),
       ],
     });
@@ -94,7 +86,6 @@ describe('ChatInputComponent', () => {
       write,
       send,
       stored,
-      showNotice,
     };
   };
   const settled = () => sleep();
@@ -291,14 +282,13 @@ describe('ChatInputComponent', () => {
     }
   });
 
-  it('gives back what is being written in a channel that goes', async () => {
-    const { write, showNotice } = await setUp();
+  it('tells what is being written in a channel that may go', async () => {
+    const { write, open } = await setUp();
     write('half a thought');
-    const returned = TestBed.inject(ReturnedTextService);
-    await returned.returnFrom(6, 'channelGone');
-    expect(showNotice).not.toHaveBeenCalled();
-    await returned.returnFrom(5, 'channelGone');
-    expect(showNotice.mock.lastCall?.at(-1)).toEqual({ name: 'five', text: 'half a thought' });
+    await open(Object.assign(new Chat(), { id: 6, type: ChatTypeEnum.Channel }));
+    const textsFor = (id: number) =>
+      [...TestBed.inject(WRITINGS)].map((textFor) => textFor({ id, type: ChatTypeEnum.Channel }));
+    expect([textsFor(5), textsFor(6)]).toEqual([['half a thought'], ['']]);
   });
 
   it('tells the others about typing at most every five seconds, and anew after a message', async () => {

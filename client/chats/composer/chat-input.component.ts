@@ -17,7 +17,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
 import { pastedFiles } from '@base/clipboard';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import { TextFormat, joinContents, readDocument } from '@core/models/chats/editor-document';
+import { TextFormat, joinContents } from '@core/models/chats/editor-document';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { Message } from '@core/models/chats/message';
 import { BrowserSupportService } from '@core/services/browser-support.service';
@@ -30,7 +30,6 @@ import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { takeStrayKeys, typeAhead } from '@kit/directives/typed-ahead';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
-import { returnTextOfGoneChannel } from '@messaging/chats/returned-text.service';
 import { makeFileToSend } from '@messaging/sending/outgoing-message';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { MessageQueueService } from '@messaging/sending/message-queue.service';
@@ -45,7 +44,7 @@ import { DraftsService } from './drafts.service';
 import { EarlyTypingService } from './early-typing.service';
 import { ComposerEmojiPanelComponent } from './emoji/composer-emoji-panel.component';
 import { EditorEmojiPickerComponent } from './emoji/editor-emoji-picker.component';
-import { transformToMarkdown } from './markdown-text';
+import { textOf } from './markdown-text';
 import { TextDirection, TextEditorComponent } from './text-editor.component';
 
 const MAX_LENGTH = 30_000;
@@ -162,7 +161,6 @@ export class ChatInputComponent {
       () => (this.chat() ? this.textEditor().field : undefined),
       () => this.textEditor().resume(),
     );
-    returnTextOfGoneChannel(this.chat, () => this.getText(this.editorContent));
   }
 
   get editorContent(): string {
@@ -173,8 +171,7 @@ export class ChatInputComponent {
   }
 
   getText(content: string): string {
-    const document = readDocument(content);
-    return document ? transformToMarkdown(document).trim() : '';
+    return textOf(content);
   }
 
   resetInputs(): void {

@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import { askToStay } from '@base/leave-page';
 import { type ChatReference, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { joinContents } from '@core/models/chats/editor-document';
@@ -6,7 +6,9 @@ import { Message } from '@core/models/chats/message';
 import { EncryptedLocalStorage, entryName } from '@core/storage/encrypted-local-storage';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
+import { WRITINGS } from '@messaging/chats/returned-text.service';
 import { Subject } from 'rxjs';
+import { textOf } from './markdown-text';
 
 /** Contents of the editor by the id of their chat. */
 type MessageStore = Record<ChatTypeEnum.Channel | ChatTypeEnum.Conversation, Record<string, string>>;
@@ -42,6 +44,7 @@ export class DraftsService {
   private isRefused = false;
 
   constructor() {
+    inject(WRITINGS).add((chat) => textOf(this.getStoredMessage(chat)));
     addEventListener('beforeunload', (event) => {
       this.save();
       const drafts = Object.values(this.messageStore ?? {}).flatMap((byChat) => Object.values(byChat));

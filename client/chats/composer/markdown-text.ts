@@ -1,4 +1,4 @@
-import { type EditorDocument, TextFormat } from '@core/models/chats/editor-document';
+import { type EditorDocument, readDocument, TextFormat } from '@core/models/chats/editor-document';
 
 /** Formats by their markers, the outermost first. */
 const markers = [
@@ -30,6 +30,12 @@ const isWordCharacter = (character: string): boolean =>
   !!character && !/\s/.test(character) && !isPunctuation(character);
 const firstOf = (text: string): string => String.fromCodePoint(text.codePointAt(0) ?? 32);
 const lastOf = (text: string): string => Array.from(text.slice(-2)).at(-1) ?? '';
+
+/** The text of an editor's content, as it is sent. */
+export function textOf(content: string): string {
+  const document = readDocument(content);
+  return document ? transformToMarkdown(document).trim() : '';
+}
 
 /**
  * Writes formatted text as markdown. A marker only counts where it touches a word from the right side, so formats begin

@@ -127,7 +127,9 @@ export class ChatUploadComponent implements OnInit {
   private wasClosed = false;
 
   constructor() {
-    returnTextOfGoneChannel(this.chat, () => this.writtenCaptions().join('\n'));
+    returnTextOfGoneChannel(this.chat, () =>
+      [...this.addedFileMessages().map(({ file }) => file.name), ...this.writtenCaptions()].join('\n'),
+    );
     injectBackLayer(
       () => true,
       () => void this.leave(),

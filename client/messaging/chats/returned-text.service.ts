@@ -1,48 +1,52 @@
-import { DestroyRef, inject, Injectable } from '@angular/core';
+import { DestroyRef, inject, Injectable, InjectionToken } from '@angular/core';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
-import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
+import { MessageQueueService } from '../sending/message-queue.service';
 import { UnsentMessagesService } from '../sending/unsent-messages.service';
 import { ChatService } from './chat.service';
 
-interface Writing {
-  chat: () => Chat | null | undefined;
-  text: () => string;
-}
+/** Each yields what is being written for a chat somewhere. */
+export const WRITINGS = new InjectionToken<Set<(chat: ChatReference) => string>>('WRITINGS', {
+  factory: () => new Set(),
+});
 
 /** What the user wrote for a channel, and could not send, is shown once more when the channel or the membership goes. */
 @Injectable({ providedIn: 'root' })
 export class ReturnedTextService {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly chats = inject(ChatService);
+  private readonly queue = inject(MessageQueueService);
   private readonly unsent = inject(UnsentMessagesService);
-  /** In whatever is open and takes text for a chat. */
-  readonly writings = new Set<Writing>();
+  private readonly writings = inject(WRITINGS);
+  /** Channels whose notice waits for the user. */
+  private readonly told = new Set<number>();
 
   /** Call it while the channel still shows. */
   async returnFrom(id: number, reason: 'channelGone' | 'membershipLost'): Promise<void> {
-    const channel = this.chats.findChat(id, ChatTypeEnum.Channel);
-    if (!channel) return;
-    const unsent = this.unsent.of(channel);
-    const written = [...this.writings].filter(({ chat }) => channel.is(chat()));
+    const channel = { type: ChatTypeEnum.Channel, id } as const;
+    const waiting = this.unsent.waitingFor(channel);
     const texts = [
-      ...unsent.flatMap(({ text, lostFiles }) => [text, ...lostFiles]),
-      ...written.map(({ text }) => text()),
+      ...waiting.flatMap(({ message: { text, lostFiles } }) => [text, ...lostFiles]),
+      ...[...this.writings].map((textFor) => textFor(channel)),
     ].filter((text) => text.trim());
-    if (!texts.length) return;
+    if (!texts.length || this.told.has(id)) return;
+    this.told.add(id);
+    const name = this.chats.findChat(id, channel.type)?.name ?? waiting[0]?.chatName;
     await this.messages.showNotice(
       DialogMessageKind.info,
       `dashboard.chats.returnedText.${reason}`,
       'dashboard.chats.returnedText.message',
-      { name: channel.name, text: texts.join('\n') },
+      { name, text: texts.join('\n') },
     );
-    for (const message of unsent) this.unsent.forget(message);
+    this.told.delete(id);
+    this.queue.giveUp(channel);
   }
 }
 
-/** For whatever takes text for a chat. */
-export function returnTextOfGoneChannel(chat: Writing['chat'], text: Writing['text']): void {
-  const { writings } = inject(ReturnedTextService);
-  const writing = { chat, text };
-  writings.add(writing);
-  inject(DestroyRef).onDestroy(() => writings.delete(writing));
+/** For a form that takes text for a chat. */
+export function returnTextOfGoneChannel(chat: () => Chat | null | undefined, text: () => string): void {
+  const writings = inject(WRITINGS);
+  const textFor = (channel: ChatReference) => (chat()?.is(channel) ? text() : '');
+  writings.add(textFor);
+  inject(DestroyRef).onDestroy(() => writings.delete(textFor));
 }

@@ -47,6 +47,7 @@ import { ObjectChangeSocketService } from '../events/object-change-socket.servic
 import type { ChatNotice, FileNotice } from '../events/object-changes';
 import { SocketService } from '../events/socket.service';
 import { MessageNoticeService } from '../notifications/message-notice.service';
+import { UnsentMessagesService } from '../sending/unsent-messages.service';
 import { GoneChatsService } from './gone-chats.service';
 
 /** Changed chats of this time are fetched together. */
@@ -77,6 +78,7 @@ export class LiveUpdatesService {
   private readonly chats = inject(ChatService);
   private readonly goneChats = inject(GoneChatsService);
   private readonly returnedText = inject(ReturnedTextService);
+  private readonly unsent = inject(UnsentMessagesService);
   private readonly notices = inject(MessageNoticeService);
   private readonly objectChanges = inject(ObjectChangeSocketService);
   private readonly channelChanges = inject(ChannelSocketService);
@@ -168,8 +170,9 @@ export class LiveUpdatesService {
     const { channels, activeChat } = this.chats;
     const shown = channels.filter(({ membership }) => membership.isMember);
     if (activeChat?.type === ChatTypeEnum.Channel) shown.push(activeChat);
-    for (const { id, companyId } of shown) {
-      if (companyId !== company || ids.has(id)) continue;
+    const missing = shown.filter(({ companyId }) => companyId === company).map(({ id }) => id);
+    for (const id of new Set([...missing, ...this.unsent.channels()])) {
+      if (ids.has(id)) continue;
       this.lostChannels.add(id);
       this.changedChannels$.next(id);
     }

@@ -72,6 +72,18 @@ it('keeps a message from the moment it is written', async () => {
   expect((await pending(openPage(), channel(5))).map(({ text }) => text)).toEqual(['just before a reload']);
 });
 
+it('sends nothing more to a chat that was given up, also after a restart', async () => {
+  const queue = openPage();
+  server = async () => null;
+  for (const text of ['tried', 'waiting']) queue.add(write(text, channel(5)));
+  await passing(1);
+  queue.giveUp(channel(5));
+  await passing(600);
+  expect(tries).toEqual(['channel tried']);
+  expect(await pending(queue, channel(5))).toEqual([]);
+  expect(await pending(openPage(), channel(5))).toEqual([]);
+});
+
 it('sends one message of a chat at a time, in order, and chats side by side even when their ids are equal', async () => {
   const queue = openPage();
   const answers: (() => void)[] = [];

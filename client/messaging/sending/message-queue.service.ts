@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { askToStay } from '@base/leave-page';
-import { type Chat, chatKey } from '@core/models/chats/chat';
+import { type Chat, type ChatReference, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { selectActiveCompanyId } from '@core/store/companies';
@@ -104,6 +104,14 @@ export class MessageQueueService {
     this.unsent.forget(failed.message);
   }
 
+  /** For a chat that is no longer there for the user: nothing goes out any more, also if they come back. */
+  giveUp(chat: ChatReference): void {
+    const key = chatKey(chat);
+    for (const item of this.queues.get(key)?.items ?? []) if (item.isOpen) item.emitError();
+    this.queues.delete(key);
+    for (const { message } of this.unsent.waitingFor(chat)) this.unsent.forget(message);
+  }
+
   /**
    * Emits once what a chat that is being opened has to show besides its history: what waits, what was sent since the
    * queue was last empty, and what failed, also before a restart. `listed` is what the view shows already; a failed
@@ -172,7 +180,7 @@ export class MessageQueueService {
 
   private async process(item: MessageQueueItem): Promise<void> {
     const { message } = item;
-    while (item.sendingTries < MAX_SENDS) {
+    while (item.isOpen && item.sendingTries < MAX_SENDS) {
       item.sendingTries++;
       let lacksKey = false;
       try {
@@ -191,6 +199,6 @@ export class MessageQueueService {
       // Without a connection or a key, failures say nothing about the message: given up, it would let later ones pass.
       if (this.isPaused || lacksKey) item.sendingTries = Math.min(item.sendingTries, MAX_SENDS - 1);
     }
-    item.emitError();
+    if (item.isOpen) item.emitError();
   }
 }

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { askToStay } from '@base/leave-page';
-import type { Chat, ChatReference } from '@core/models/chats/chat';
+import { type Chat, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { GeoLocation, Message } from '@core/models/chats/message';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { entryName } from '@core/storage/encrypted-local-storage';
@@ -35,6 +35,7 @@ interface UnsentMessage {
   order: number;
   senderId: number;
   chat: Destination;
+  chatName?: string;
   /** The newest message there when this one was written, if that was known. */
   newestId?: number;
   position: Pick<GeoLocation, 'latitude' | 'longitude'> | null;
@@ -79,6 +80,7 @@ export class UnsentMessagesService {
       order: known?.order ?? this.lastOrder,
       senderId: message.sender.id,
       chat: { type, id } as Destination,
+      chatName: message.chat?.name,
       newestId,
       position: location && { latitude: location.latitude, longitude: location.longitude },
       message: {
@@ -107,9 +109,17 @@ export class UnsentMessagesService {
 
   /** What an earlier run could not send to this chat, as failed messages. */
   of(chat: Chat): Message[] {
-    return this.listed(chat.type)
-      .filter((unsent) => unsent.chat.id === chat.id)
-      .map((unsent) => this.restore(unsent, chat));
+    return this.waitingFor(chat).map((unsent) => this.restore(unsent, chat));
+  }
+
+  /** Those to a chat that may be gone, in their order. */
+  waitingFor({ type, id }: ChatReference): UnsentMessage[] {
+    return this.listed(type).filter(({ chat }) => chat.id === id);
+  }
+
+  /** The ids of all channels that messages wait for. */
+  channels(): number[] {
+    return this.listed(ChatTypeEnum.Channel).map(({ chat }) => chat.id);
   }
 
   /** What an earlier run could not send to the broadcast lists. */

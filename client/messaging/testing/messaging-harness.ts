@@ -184,6 +184,7 @@ export class MessagingHarness {
             emit: (...event: unknown[]) => this.sentEvents.push(event),
             refreshLastConnectionDate: () => undefined,
             checkAuthentification: () => undefined,
+            monitor: () => NEVER,
             connected: true,
             connected$: this.connected$,
             reconnect$: this.reconnect$,
