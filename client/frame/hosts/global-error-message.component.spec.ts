@@ -108,9 +108,16 @@ it.each([
     .subscribe((reaction) => answers.push(reaction));
   wait(200);
   expect(document.activeElement).toBe(dialog());
-  dialog()!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, repeat: true }));
+  const press = (key: string, timeStamp: number, repeat = false) => {
+    const event = new KeyboardEvent('keydown', { key, bubbles: true, repeat });
+    dialog()!.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
+  };
+  press('Enter', 0, true);
+  // The end of a text, which somebody writes elsewhere.
+  press('d', 1000);
+  press('Enter', 2000);
   expect(answers).toEqual([]);
-  dialog()!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  press('Enter', 3000);
   expect(answers).toEqual(answer);
 });
 

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, DestroyRef, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { type DialogMessage, ErrorMessageReaction } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
@@ -9,6 +9,8 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 /** A breath between two messages, so that the second is seen as a new one. */
 const PAUSE_MS = 200;
 const NEVER = -1;
+/** Whoever has typed a letter so shortly before means the text with Enter, and may not have seen the message. */
+const TYPING_MS = 1500;
 
 const { ContainedButton, TextButton } = ButtonEnum;
 const { Cancel, Continue, Decline, Delete, Destruct, Ok, Other, Retry, Toggle } = ErrorMessageReaction;
@@ -54,11 +56,17 @@ export class GlobalErrorMessageComponent {
   protected readonly escape = computed(() =>
     this.dialogMessageToDisplay()?.actions.has(Cancel) ? Cancel : this.only(),
   );
+  private typedAt = -Infinity;
   private hovering = false;
   private displayTimer?: ReturnType<typeof setTimeout>;
   private closeTimer?: ReturnType<typeof setTimeout>;
 
   constructor() {
+    const noteTyping = ({ key, timeStamp }: KeyboardEvent) => {
+      if (key.length === 1) this.typedAt = timeStamp;
+    };
+    document.addEventListener('keydown', noteTyping, true);
+    inject(DestroyRef).onDestroy(() => document.removeEventListener('keydown', noteTyping, true));
     this.service.$dialogMessageToDisplay.pipe(takeUntilDestroyed()).subscribe((message) => {
       this.dialogMessageToDisplay.set(undefined);
       this.hovering = false;
@@ -75,7 +83,7 @@ export class GlobalErrorMessageComponent {
   /** Confirms what leaves no choice, or tries again. Other questions wait for their button: the key may be meant for a text. */
   protected onEnter(event: Event): void {
     const answer = this.only() ?? this.footer().find(({ reaction }) => reaction === Retry)?.reaction;
-    if (!answer) return;
+    if (!answer || event.timeStamp - this.typedAt < TYPING_MS) return;
     // Else the same press would also reach the element that gets the focus back.
     event.preventDefault();
     this.react(answer);
