@@ -10,7 +10,7 @@ import { PerformanceMonitorService } from '@core/services/performance-monitor.se
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideTranslateService } from '@ngx-translate/core';
 import { BehaviorSubject } from 'rxjs';
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { ChatMessageComponent } from '../bubble/chat-message.component';
 import { AnnouncedEventsService } from './announced-events.service';
 import { ChatScrollerComponent } from './chat-scroller.component';
@@ -117,6 +117,20 @@ describe('ChatScrollerComponent', () => {
     fixture.nativeElement.style.width = '300px';
     await settled();
     holds();
+  });
+
+  it('measures nothing between two frames while it scrolls, and does so before it is painted', async () => {
+    await open({ messages: messages(500, 600) });
+    await scrollTo(-2000);
+    const read = firstInSight();
+    const top = topOf(read);
+    const measured = vi.spyOn(Element.prototype, 'getBoundingClientRect');
+    fixture.componentRef.setInput('messages', messages(400, 600));
+    fixture.detectChanges();
+    expect(measured).not.toHaveBeenCalled();
+    measured.mockRestore();
+    await frames();
+    expect(topOf(read)).toBeCloseTo(top, 0);
   });
 
   it('keeps the last row above a composer that grows', async () => {

@@ -143,6 +143,12 @@ export class ChatScrollerComponent {
 
   constructor() {
     const observer = new ResizeObserver(() => this.settle());
+    /** After the next layout, before the browser paints: an observer tells of every element that is new to it. */
+    const settleInFrame = () => {
+      const content = this.content().nativeElement;
+      observer.unobserve(content);
+      observer.observe(content);
+    };
     afterNextRender(() => {
       const scroller = this.scroller().nativeElement;
       this.place = new ReadingPlace(scroller, () => this.rowElements().map((row) => row.nativeElement));
@@ -152,12 +158,19 @@ export class ChatScrollerComponent {
       observer.observe(scroller);
       observer.observe(this.content().nativeElement);
     });
+    let below: { last: string | number; count: number } = { last: 0, count: 0 };
     afterRenderEffect(() => {
       this.rows();
       this.searchedMsgIndex();
       this.isCovered();
       dialogCount();
-      untracked(() => this.settle());
+      const { messages, range } = this.view();
+      const before = below;
+      below = { last: messages.length && messageKey(messages.at(-1)!), count: messages.length - range.end };
+      // A change below moves what is being read, and has to be evened out at once.
+      const isSameBelow = below.last === before.last && below.count >= before.count;
+      // A list that grew above while it scrolls would jump by as much if it were measured between two frames.
+      untracked(() => (isSameBelow && !this.isAtRest() ? settleInFrame() : this.settle()));
     });
     inject(DestroyRef).onDestroy(() => {
       this.isGone = true;

@@ -50,6 +50,9 @@ export class ReadingPlace {
     const { anchor } = this;
     const row = anchor && this.rows().find(({ dataset }) => dataset['key'] === anchor.key);
     const shift = row ? this.messageTop(row) - anchor.top : 0;
+    const way = this.scroller.scrollTop - this.position;
+    // It moved because the user scrolled on, of which `note` is still to hear.
+    if (way && Math.abs(shift + way) < 0.5) return;
     if (Math.abs(shift) >= 0.5) {
       this.scroller.scrollTop += shift;
       this.position = this.scroller.scrollTop;
