@@ -25,7 +25,12 @@ function draft(kind: SurveyInviteType, ...ids: number[]): SurveyForm {
 
 it.each([
   ['invites the channel that another device chose in place of people', [1, 2], [Channels, [7]], []],
-  ['never takes a person who was added for a channel', [1, 2, 5], [Users, [1, 2, 5]], [['inviteTo']]],
+  [
+    'never takes a person who was added for a channel',
+    [1, 2, 5],
+    [Users, [1, 2, 5]],
+    [['inviteTo', 'inviteIds']],
+  ],
 ])('%s', async (_, ids, expected, questions) => {
   const invited: unknown[] = [];
   const service = {
