@@ -49,7 +49,7 @@ export class ChatKeys {
   private readonly worker = inject(AsyncCryptoService);
 
   /** By the text of the wrapped copy. Unwrapping is slow, and every message asks for its chat's. */
-  private readonly opened = new PromiseCache<string, Bytes>();
+  private readonly accessKeyStore = new PromiseCache<string, Bytes>();
 
   constructor(
     private readonly keys: OwnKeys,
@@ -199,7 +199,7 @@ export class ChatKeys {
   /** The chat key inside a wrapped copy, or null when this user cannot open it. */
   async decryptSecret(wrappedKey: string): Promise<Bytes | null> {
     try {
-      return await this.opened.get(wrappedKey, async () => {
+      return await this.accessKeyStore.get(wrappedKey, async () => {
         const privateKey = await this.keys.getPrivateEncKey();
         if (!privateKey) throw new Error('There is no private key on this device.');
         return this.worker.unwrapSecret(privateKey, wrappedKey);
@@ -226,7 +226,7 @@ export class ChatKeys {
   }
 
   describe() {
-    return { accessKeyStoreSize: this.opened.size };
+    return { accessKeyStoreSize: this.accessKeyStore.size };
   }
 
   /** Looks for the sender's signing key in what is at hand, and asks the server last. */
