@@ -7,7 +7,7 @@
  *   npm test -- unit client/chats/composer    kinds, and folders or files by their paths
  */
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { CHROMIUM_PROGRAM, findChromium, installedChromium } from './chromium.ts';
 import {
   installHint,
@@ -102,11 +102,24 @@ const checks: Record<string, () => Promise<boolean>[]> = {
   },
   unit() {
     const specs = filesEnding('.spec.ts');
-    const only = isEverything ? [] : specs.map((spec) => `--include=../${spec}`.replace('../client/', ''));
+    const only = isEverything ? [] : onlyThese(specs);
     return specs.length ? [run('unit tests', ['ng', 'test', ...only])] : [];
   },
   e2e: () => (filesEnding('.e2e.ts').length ? [runEndToEnd()] : []),
 };
+
+/** Has only the chosen specs compiled, with what they import and what each of them finds there. */
+function onlyThese(specs: string[]): string[] {
+  const files = [
+    'client/core/environment/page-globals.ts',
+    'client/messaging/testing/default-providers.ts',
+    ...specs,
+  ].map((file) => `../../${file}`);
+  const config = `${CACHE}/tsconfig.chosen.json`;
+  mkdirSync(CACHE, { recursive: true });
+  writeFileSync(config, JSON.stringify({ extends: '../../tsconfig.spec.json', files, include: [] }));
+  return [`--ts-config=${config}`, ...specs.map((spec) => `--include=../${spec}`.replace('../client/', ''))];
+}
 
 async function runEndToEnd(): Promise<boolean> {
   if (!(await run('build', ['tsx', 'tools/build.ts']))) return false;
