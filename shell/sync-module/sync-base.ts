@@ -54,6 +54,8 @@ export interface SyncSetup {
   isUnlisted?: boolean;
   /** The sync has ended for good, and may have left something in the folder. */
   isOver?: boolean;
+  /** It has run in a build that marks the end so. Without this, it may have ended long ago. */
+  marksEnd?: true;
 }
 
 /** The records of one sync in "sync.db". Only a verified transfer or comparison writes them. */

@@ -9,7 +9,7 @@ import type { UploadControls } from './models/file-upload';
 import { type Owner, toType } from './models/records';
 import { Refusal } from './services/api-client';
 import { type SessionValues, SyncService } from './services/sync.service';
-import { SyncBase } from './sync-base';
+import { SyncBase, type SyncSetup } from './sync-base';
 import { SyncDatabase } from './sync-database';
 import { SyncLogger } from './sync-logger';
 import { SyncRoot, type SyncRootEvents } from './sync-root';
@@ -187,6 +187,7 @@ export class SyncEngine {
           formerTable(service.session),
           former.map((path) => [path, null]),
         );
+        this.endReplaced(service, registrations);
         const ended = new Set(this.syncDB.table(endedTable(service.session)).keys());
         this.noteUnlisted(registrations);
         for (const syncPath of registrations)
@@ -211,6 +212,21 @@ export class SyncEngine {
     this.syncDB.write(ACCOUNT_TABLE, [['', { userId, baseUrl }]]);
   }
 
+  /** A sync that was dropped without a mark may have lost its place since, to one of this device or to a later one. */
+  private endReplaced({ session }: SyncService, listed: SyncPath[]): void {
+    const isOwn = ({ id }: { id: number }) =>
+      listed.some((one) => one.id === id && one.deviceId === session.deviceId);
+    const known = this.syncDB.registrations().filter(({ isOver }) => !isOver);
+    const kept: SyncSetup[] = known.filter(isOwn);
+    for (const { id, ...setup } of known.filter((one) => !isOwn(one)).sort((a, b) => b.id - a.id)) {
+      const { folderId, path } = setup;
+      if (kept.some((one) => one.folderId === folderId || relationOf(path, one.path))) {
+        this.syncDB.write(endedTable(session), [[String(id), folderId]]);
+        new SyncBase(this.syncDB, id).startAnew({ ...setup, isOver: true });
+      } else kept.push(setup);
+    }
+  }
+
   /** A cloud folder may have gone, or the user have lost it, while the program was closed. Both may come back. */
   private noteUnlisted(listed: SyncPath[]): void {
     for (const { id, ...setup } of this.syncDB.registrations()) {
@@ -224,6 +240,9 @@ export class SyncEngine {
   /** Whoever does not stay signed in comes back as a new device, for which the sync is registered anew. */
   private async takeOver(service: SyncService, former: SyncPath): Promise<SyncPath> {
     const { id, folderId, path } = former;
+    const base = new SyncBase(this.syncDB, id);
+    // What has changed since it was dropped is nobody's wish for the other side.
+    if (!base.setup!.marksEnd) base.startAnew(base.setup!);
     const { syncPaths } = await service.folder.setSyncStatus(folderId, path).catch((error: unknown) => {
       // The sync itself finds out whether it may go on.
       if (error instanceof Refusal) return { syncPaths: [] };

@@ -51,6 +51,7 @@ export class SyncRoot {
     const { folderId, path } = syncPath;
     if (this.base.setup?.folderId !== folderId || this.base.setup.path !== path)
       this.base.startAnew({ folderId, path, owner: knownOwner });
+    this.base.setup = { ...this.base.setup!, marksEnd: true };
     this.knownOwner ??= this.base.setup?.owner;
     this.folder = new LocalFolder(syncPath.path, this.base, environment);
     this.fileWatcher = new FileWatcher(this.folder, this.base, environment, this.stopped, (path) =>

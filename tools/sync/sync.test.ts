@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { randomBytes, randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -1476,6 +1477,46 @@ describe('registrations', () => {
       registrations().map(({ device_id }) => device_id),
       [device.client.deviceId],
     );
+  });
+
+  describe('that an older build has dropped without a mark', () => {
+    const recordsOf = (device: Device) =>
+      readFileSync(device.databaseFile, 'utf8').replaceAll(',"marksEnd":true', '');
+
+    it('delete nothing in the cloud that has been tidied away here since', async (test) => {
+      const { device, assertBoth } = await synced(test, { file: 'one' });
+      await device.stop();
+      writeFileSync(device.databaseFile, recordsOf(device));
+      device.remove('file');
+      device.client = await Client.signIn(server, 'ada');
+      await device.start();
+      await device.settle();
+      assertBoth({ file: 'one' });
+    });
+
+    it('leave the folder to a later one, and are not told of', async (test) => {
+      const told: string[] = [];
+      const tell: SyncOptions['tell'] = (news, path) => told.push(news, path);
+      const { stage, device, registrations, assertBoth } = await synced(test, { file: 'one' }, { tell });
+      const [dropped] = registrations();
+      await device.stop();
+      const records = recordsOf(device);
+      rmSync(device.databaseFile);
+      stage.folderId = await stage.createFolder(randomUUID(), 0);
+      device.client = await Client.signIn(server, 'ada');
+      await device.bind();
+      // At the second start the server does not list the dropped one any more.
+      for (const client of [device.client, device.client, await Client.signIn(server, 'ada')]) {
+        await device.stop();
+        appendFileSync(device.databaseFile, records);
+        device.client = client;
+        device.write({ file: `of ${client.deviceId}` });
+        await device.start();
+        await device.settle();
+        assertBoth({ file: `of ${client.deviceId}` });
+        assert.deepEqual([told, state.syncs.get(dropped.id)], [[], undefined]);
+      }
+    });
   });
 
   it('end when somebody else logs in, and their user is told once back', async (test) => {
