@@ -133,26 +133,15 @@ test('what a draft answers stays with it, also over a reload', async ({ page }) 
   await expect(field(page)).toBeFocused();
 });
 
-test('another window shows the same draft, also as a caption, until it was sent', async ({
-  page,
-  server,
-}) => {
+test('another window shows the same draft until it was sent', async ({ page, server }) => {
   await signIn(page, { ...demoAccounts[0], stays: true });
   const other = await page.context().newPage();
   await other.goto(server.url);
   for (const one of [page, other]) await openChat(one, 'canteen');
   await field(page).fill('Soup');
   await expect(field(other)).toHaveText('Soup');
-  await press(page, 'Attachment');
-  const dialog = page.getByRole('dialog', { name: 'Send files' });
-  await dialog
-    .locator('input[type=file]')
-    .setInputFiles({ name: 'menu.txt', mimeType: 'text/plain', buffer: Buffer.from('Soup') });
-  await expect(dialog.getByRole('textbox')).toHaveText('Soup');
   await field(other).press('Enter');
   await expect(bubbles(page, 'Soup')).toHaveCount(1);
-  await expect(dialog.getByRole('textbox')).toHaveText('');
-  await page.keyboard.press('Escape');
   await expect(field(page)).toHaveText('');
 });
 

@@ -262,7 +262,7 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   await dialog(page).getByRole('button', { name: 'Remove a.bin' }).press('Enter');
   await expect(dialog(page).getByRole('alert')).toBeHidden();
   await expect(caption(page, 'b.bin')).toBeFocused();
-  await expect(caption(page, 'b.bin')).toHaveText('Not yet');
+  await expect(caption(page, 'b.bin')).toHaveText('');
   await page.keyboard.press('Escape');
   await expect(composer(page)).toBeFocused();
   await expect(composer(page)).toHaveText('Not yet');
@@ -284,47 +284,28 @@ test('the dialog leaves the draft alone when cancelled, stays with its chat, and
   await page.getByRole('link', { name: 'Chats' }).click();
   await page.getByRole('link', { name: 'Mara Lindqvist' }).first().click();
   await expect(caption(page, 'c.bin')).toHaveText('Half a caption');
+
+  // A file's caption goes with it. What it had from the composer is still there.
   await dialog(page).locator('input[type=file]').setInputFiles(binary('e.bin', 1));
   await dialog(page).getByRole('button', { name: 'e.bin', exact: true }).click();
-  await expect(caption(page, 'e.bin')).toBeFocused();
-  await page.keyboard.type('and one of its own');
-  await dialog(page).getByRole('button', { name: 'Remove c.bin' }).dblclick();
-  const texts = ['Half a caption', 'and one of its own'];
-  await expect(caption(page, 'e.bin').locator('p')).toHaveText(texts);
+  await caption(page, 'e.bin').fill('Confidential');
   await dialog(page).getByRole('button', { name: 'Remove e.bin' }).click();
-  await carry(page.locator('app-chat'), ['dragenter'], [binary('f.bin', 1)]);
-  await carry(page.locator('app-chat'), ['dragleave'], []);
-  await page.getByRole('link', { name: 'Yusuf Adelmann' }).first().click();
-  await expect(caption(page, 'd.bin')).toHaveText('');
-  await expect(dialog(page).getByRole('listitem')).toHaveCount(1);
-  expect(await page.evaluate(asksToStay)).toBe(true);
-  await page.getByRole('link', { name: 'Mara Lindqvist' }).first().click();
+  await expect(caption(page, 'c.bin')).toHaveText('Half a caption');
   await dialog(page).locator('input[type=file]').setInputFiles(binary('f.bin', 1));
-  await expect(caption(page, 'f.bin').locator('p')).toHaveText(texts);
+  await dialog(page).getByRole('button', { name: 'Remove c.bin' }).click();
+  await expect(caption(page, 'f.bin')).toHaveText('');
+  await send(page);
+  await expect(attachment(page, 'f.bin')).toBeVisible();
+  await expect(page.getByText(/Half a caption|Confidential/)).toHaveCount(0);
+  await expect(composer(page)).toHaveText('Not yet');
 
-  // A file has the caption of the one that it replaces. Where several are left, none has that of a removed one.
   await page.getByRole('link', { name: 'Yusuf Adelmann' }).first().click();
-  await caption(page, 'd.bin').fill('Only for this one');
   const emoji = dialog(page).getByRole('button', { name: /^Emojis/ });
   await emoji.click();
   await caption(page, 'd.bin').press('Escape');
   await expect(emoji).toHaveAttribute('aria-pressed', 'false');
-  await dialog(page).getByRole('button', { name: 'Remove d.bin' }).click();
-  await dialog(page).locator('input[type=file]').setInputFiles(binary('g.bin', 1));
-  await expect(caption(page, 'g.bin')).toHaveText('Only for this one');
-  await dialog(page).locator('input[type=file]').setInputFiles(binary('h.bin', 1));
-  await dialog(page).getByRole('button', { name: 'Remove g.bin' }).click();
-  await expect(caption(page, 'h.bin')).toHaveText('Only for this one');
-  await dialog(page)
-    .locator('input[type=file]')
-    .setInputFiles([binary('i.bin', 1), binary('j.bin', 1)]);
-  await dialog(page).getByRole('button', { name: 'Remove h.bin' }).click();
-  await expect(caption(page, 'i.bin')).toHaveText('');
   await send(page);
-  await expect(attachment(page, 'j.bin')).toBeVisible();
-  await openChat(page, 'Tobias Ferrenbach');
-  await openChat(page, 'Yusuf Adelmann');
-  await expect(dialog(page)).toBeHidden();
+  await expect(attachment(page, 'd.bin')).toBeVisible();
 
   // Whoever turns to another chat at once has sent the words only once. The marks take a moment to be examined.
   await page.keyboard.type('Sent **once**');

@@ -17,7 +17,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
 import { pastedFiles } from '@base/clipboard';
 import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import { TextFormat, joinContents } from '@core/models/chats/editor-document';
+import { TextFormat } from '@core/models/chats/editor-document';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { Message } from '@core/models/chats/message';
 import { BrowserSupportService } from '@core/services/browser-support.service';
@@ -89,7 +89,6 @@ export class ChatInputComponent {
   readonly onSend = output<Message>();
   readonly editorLoaded = output<void>();
   readonly addedFileFromClipboard = output<CloudFile[]>();
-  readonly joinContents = joinContents;
   protected readonly recorder = inject(ScreenRecorder, { optional: true });
   private readonly outgoingMessages = inject(OutgoingMessageService);
   protected readonly session = inject(TolvarinService);

@@ -36,7 +36,6 @@ import { LOSES_TEXT } from '@kit/modal/form-care';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
-import { returnTextOfGoneChannel } from '@messaging/chats/returned-text.service';
 import { makeFileToSend } from '@messaging/sending/outgoing-message';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { Store } from '@ngrx/store';
@@ -44,7 +43,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import dayjs from 'dayjs';
 import { DialogRecording } from './dialog-recording';
 import { EmptyFilesNoticeComponent } from './empty-files-notice.component';
-import type { AddedFileMessage, FileCaption } from './pending-uploads.service';
+import { type AddedFileMessage, hasOwnCaption } from './pending-uploads.service';
 import { RecordingViewComponent } from './recording-view.component';
 import type { RecordingTarget } from './screen-recorder';
 
@@ -55,8 +54,6 @@ export interface CaptionEditor {
   editorContent: string;
   /** The markdown of a content. */
   getText(content: string): string;
-  /** Each on a line of its own. */
-  joinContents(contents: readonly string[]): string;
   isMarkdownStyled(text: string): Promise<boolean>;
   replyTarget(): Message['replyTo'];
   focusEnd(): void;
@@ -122,22 +119,14 @@ export class ChatUploadComponent implements OnInit {
   private readonly dialog = viewChild.required<ElementRef<HTMLElement>>('dialog');
   private readonly addTile = viewChild.required<ElementRef<HTMLElement>>('addTile');
   private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');
-  private leftCaption: FileCaption | null = null;
   private isSending = false;
   private wasClosed = false;
 
   constructor() {
-    returnTextOfGoneChannel(this.chat, () =>
-      [...this.addedFileMessages().map(({ file }) => file.name), ...this.writtenCaptions()].join('\n'),
-    );
     injectBackLayer(
       () => true,
       () => void this.leave(),
     );
-    effect(() => {
-      const draft = this.preEnteredMessage();
-      untracked(() => this.followDraft(draft));
-    });
     effect(() => {
       const files = this.insertedFiles();
       if (!files.length) return;
@@ -152,28 +141,22 @@ export class ChatUploadComponent implements OnInit {
     });
     this.lifetime.onDestroy(() => {
       // Whoever looks into another chat finds everything again when they come back.
+      this.keepCaption();
       const entries = this.addedFileMessages();
-      const leftCaption = this.writtenCaptions().length ? this.leftCaption : null;
-      if (!this.recording.keep({ entries, leftCaption }, this.wasClosed || this.isSending))
-        entries.forEach(releasePreview);
+      if (!this.recording.keep(entries, this.wasClosed || this.isSending)) entries.forEach(releasePreview);
     });
     if (this.shell)
       this.lifetime.onDestroy(this.shell.onScreenshotTaken((data) => this.onTookScreenshot(data)));
   }
 
   ngOnInit(): void {
-    const { entries, leftCaption } = this.recording.open(this.chat(), this.recordingTarget());
-    this.addedFileMessages.set(entries);
-    this.leftCaption = leftCaption;
+    this.addedFileMessages.set(this.recording.open(this.chat(), this.recordingTarget()));
   }
 
-  /** The content of the composer that goes out as a caption. */
-  takenDraft(): string {
-    return this.addedFileMessages().find(({ draft, caption }) => draft && this.textOf(caption))?.draft ?? '';
-  }
-
-  isUntouched(): boolean {
-    return !this.addedFileMessages().length && !this.writtenCaptions().length;
+  /** What the messages take out of the host's composer. */
+  composerContent(): string {
+    const taken = this.addedFileMessages().find(({ caption, composerContent }) => caption && composerContent);
+    return taken?.composerContent ?? '';
   }
 
   /** The limit is tested once for a batch, so that nobody has to find out which of their files were left out. */
@@ -184,12 +167,11 @@ export class ChatUploadComponent implements OnInit {
       (file instanceof CloudFile ? file.nativeFileObject : file)?.size === 0;
     const added = files
       .filter((file) => !isEmpty(file))
-      .map((file) => ({ file: file instanceof CloudFile ? file : makeFileToSend(file), caption: '' }));
-    if (added.length && !held.length) {
-      const draft = this.preEnteredMessage();
-      Object.assign(added[0], this.leftCaption ?? { caption: draft, draft });
-      this.leftCaption = null;
-    }
+      .map((file, index): AddedFileMessage => {
+        const composerContent = held.length || index ? '' : this.preEnteredMessage();
+        const taken = file instanceof CloudFile ? file : makeFileToSend(file);
+        return { file: taken, caption: composerContent, composerContent };
+      });
     this.addedFileMessages.set([...held, ...added]);
     if (!this.selectedMsg() && added.length) this.selectMessage(added[0]);
     this.showNewest();
@@ -206,13 +188,12 @@ export class ChatUploadComponent implements OnInit {
   }
 
   protected async leave(): Promise<void> {
-    const losesWork =
-      !this.recording.stream() && (this.writtenCaptions().length || this.recording.hasFinished());
+    const losesWork = !this.recording.stream() && (this.hasCaptions() || this.recording.hasFinished());
     if (!losesWork || (await this.dialogs.confirm(LOSES_TEXT))) this.close();
   }
 
   protected onUnload(event: BeforeUnloadEvent): void {
-    if (this.writtenCaptions().length) askToStay(event);
+    if (this.hasCaptions()) askToStay(event);
   }
 
   protected close(): void {
@@ -229,24 +210,14 @@ export class ChatUploadComponent implements OnInit {
   }
 
   protected removeMessage(entry: AddedFileMessage): void {
-    this.keepCaption();
-    const selected = this.selectedMsg();
-    const remaining = this.addedFileMessages().filter((other) => other !== entry);
-    const [first] = remaining;
-    // The composer is emptied with the first message, so its text must not go with a file. And who removes one of two
-    // files may have described it before the right one was there.
-    const isReplaced = remaining.length === 1 && !this.textOf(first.caption);
-    const movesOn = !!first && (!!entry.draft || isReplaced);
-    if (movesOn) {
-      const texts = [entry.caption, first.caption].filter((caption) => this.textOf(caption));
-      Object.assign(first, { caption: this.captionEditor().joinContents(texts), draft: entry.draft });
-    }
-    if (!first) this.leftCaption = { caption: entry.caption, draft: entry.draft };
-    this.addedFileMessages.set(remaining);
+    this.addedFileMessages.update((entries) => entries.filter((other) => other !== entry));
     releasePreview(entry);
     this.recording.drop(entry.file.nativeFileObject);
-    this.selectedMsg.set(null);
-    if (first) this.selectMessage(movesOn || !selected || selected === entry ? first : selected);
+    if (entry === this.selectedMsg()) {
+      this.selectedMsg.set(null);
+      const [first] = this.addedFileMessages();
+      if (first) this.selectMessage(first);
+    }
     this.focus();
   }
 
@@ -285,17 +256,6 @@ export class ChatUploadComponent implements OnInit {
     return messages;
   }
 
-  /** The text may grow in the composer, or be sent, also in another window. What nobody made a caption of follows it. */
-  private followDraft(draft: string): void {
-    this.keepCaption();
-    for (const one of [...this.addedFileMessages(), this.leftCaption]) {
-      if (!one?.draft || one.draft === draft || this.textOf(one.caption) !== this.textOf(one.draft)) continue;
-      const current = this.textOf(draft).startsWith(this.textOf(one.draft)) ? draft : '';
-      Object.assign(one, { caption: current, draft: current });
-      if (one === this.selectedMsg()) this.captionEditor().editorContent = current;
-    }
-  }
-
   /** No entry is selected while the screen is recorded. */
   private followRecording(isRecording: boolean): void {
     const [first] = this.addedFileMessages();
@@ -308,16 +268,9 @@ export class ChatUploadComponent implements OnInit {
   }
 
   /** Files are quickly chosen again, but nobody likes to write a caption twice. */
-  private writtenCaptions(): string[] {
+  private hasCaptions(): boolean {
     this.keepCaption();
-    const known = ['', this.textOf(this.preEnteredMessage())];
-    return [...this.addedFileMessages(), this.leftCaption]
-      .map((one) => this.textOf(one?.caption ?? ''))
-      .filter((text) => !known.includes(text));
-  }
-
-  private textOf(caption: string): string {
-    return (caption && this.captionEditor().getText(caption)).trim();
+    return this.addedFileMessages().some(hasOwnCaption);
   }
 
   private keepCaption(): void {

@@ -3,7 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import type { Chat } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
-import { type AddedFileMessage, type LeftDialog, PendingUploadsService } from './pending-uploads.service';
+import { type AddedFileMessage, PendingUploadsService } from './pending-uploads.service';
 import { type RecordingTarget, ScreenRecorder, targetKey } from './screen-recorder';
 
 /** The screen recordings of one upload dialog. Made in an injection context. */
@@ -39,7 +39,7 @@ export class DialogRecording {
   }
 
   /** Returns what the dialog held when it was left or minimised. */
-  open(chat: Chat | null, otherTarget: RecordingTarget | null): LeftDialog {
+  open(chat: Chat | null, otherTarget: RecordingTarget | null): readonly AddedFileMessage[] {
     this.target.set(chat ? this.targetOf(chat) : otherTarget);
     this.recorder.setFound(this.key());
     return this.pending.takeLeft(this.key());
@@ -61,10 +61,10 @@ export class DialogRecording {
   }
 
   /** False when all ends with the dialog. While a recording runs, its own window leads back to it. */
-  keep(dialog: LeftDialog, wasClosed: boolean): boolean {
+  keep(entries: readonly AddedFileMessage[], wasClosed: boolean): boolean {
     const isRecording = !!this.stream();
     if (wasClosed && !isRecording) return false;
-    this.pending.keep(this.key(), dialog, !isRecording);
+    this.pending.keep(this.key(), entries, !isRecording);
     return true;
   }
 

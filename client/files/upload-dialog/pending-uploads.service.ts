@@ -3,39 +3,29 @@ import { askToStay } from '@base/leave-page';
 import { type ChatReference, chatKey } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 
-export interface FileCaption {
+export interface AddedFileMessage {
+  readonly file: CloudFile;
   /** As the caption editor's content. That of the selected entry is in the editor. */
   caption: string;
-  /** The content of the host's composer that it began as. */
-  draft?: string;
+  /** Of the one entry whose caption began as a copy of the host's composer: what stood there. */
+  readonly composerContent?: string;
 }
 
-export interface AddedFileMessage extends FileCaption {
-  readonly file: CloudFile;
-}
-
-export interface LeftDialog {
-  readonly entries: readonly AddedFileMessage[];
-  /** Of the only file, which was removed: the one that takes its place has it. */
-  readonly leftCaption: FileCaption | null;
-}
+export const hasOwnCaption = ({ caption, composerContent }: AddedFileMessage): boolean =>
+  !!caption && caption !== composerContent;
 
 /** What waits for the next upload dialog of a chat or broadcast list, and of no other. */
 @Injectable({ providedIn: 'root' })
 export class PendingUploadsService {
   private readonly waiting = new Map<string, File[]>();
   /** What was in dialogs that went away before it was sent or dropped, by `targetKey`. */
-  private readonly left = new Map<string, LeftDialog>();
+  private readonly left = new Map<string, readonly AddedFileMessage[]>();
   /** Those whose dialog opens by itself with its chat. */
   private readonly reopening = new Set<string>();
 
   constructor() {
     addEventListener('beforeunload', (event) => {
-      const captions = [...this.left.values()].flatMap(({ entries, leftCaption }) => [
-        ...entries,
-        leftCaption,
-      ]);
-      if (captions.some((one) => one?.caption && one.caption !== one.draft)) askToStay(event);
+      if ([...this.left.values()].flat().some(hasOwnCaption)) askToStay(event);
     });
   }
 
@@ -50,27 +40,24 @@ export class PendingUploadsService {
     return files;
   }
 
-  keep(key: string, dialog: LeftDialog, reopens: boolean): void {
-    this.left.set(key, dialog);
-    if (reopens && (dialog.entries.length || dialog.leftCaption)) this.reopening.add(key);
+  keep(key: string, entries: readonly AddedFileMessage[], reopens: boolean): void {
+    this.left.set(key, entries);
+    if (reopens && entries.length) this.reopening.add(key);
   }
 
   reopens(key: string): boolean {
     return this.reopening.has(key);
   }
 
-  /** Everything in dialogs that were left: each file as it was picked, and a text that has lost its file. */
+  /** The files in dialogs that were left, as they were picked. */
   unsent(): unknown[] {
-    return [...this.left.values()].flatMap(({ entries, leftCaption }) => [
-      ...entries.map(({ file }) => file.nativeFileObject ?? file),
-      ...(leftCaption ? [leftCaption] : []),
-    ]);
+    return [...this.left.values()].flat().map(({ file }) => file.nativeFileObject ?? file);
   }
 
-  takeLeft(key: string): LeftDialog {
-    const dialog = this.left.get(key) ?? { entries: [], leftCaption: null };
+  takeLeft(key: string): readonly AddedFileMessage[] {
+    const entries = this.left.get(key) ?? [];
     this.left.delete(key);
     this.reopening.delete(key);
-    return dialog;
+    return entries;
   }
 }

@@ -8,7 +8,7 @@ import {
   untracked,
   type WritableSignal,
 } from '@angular/core';
-import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { tellMissingCode } from '@core/dialogs/missing-code';
 import { type Chat, chatKey } from '@core/models/chats/chat';
@@ -46,12 +46,11 @@ export class ChatUploads {
   readonly dialog = computed(() => (this.isUploadModalVisible() ? this.component() : null));
   /** The dialog is made anew for each, so that nothing picked for one chat goes to another. */
   readonly place = computed(() => `${chatKey(this.host.chat())} ${!!this.host.composer()}`);
-  /** Set by the dialog. */
+  /** Set by the dialog: no file is in it. */
   isUntouched: () => boolean = () => true;
   private dragCounter = 0;
 
   constructor(readonly host: UploadHost) {
-    this.drafts.replaced$.pipe(takeUntilDestroyed()).subscribe(() => this.takeDraft());
     effect(() => {
       this.place();
       untracked(() => {
@@ -89,17 +88,18 @@ export class ChatUploads {
     this.isUntouched = () => true;
   }
 
-  onDropzoneEmit(message: Message, takenDraft: string): void {
+  onDropzoneEmit(message: Message, sentContent: string): void {
     this.host.send(message);
+    this.host.answerOnMessage.set(null);
     const composer = this.host.composer();
     // What was written there since then, also in another window, stays.
-    if (composer?.editorContent === takenDraft) composer.resetInputs();
+    if (composer?.editorContent === sentContent) composer.resetInputs();
   }
 
   /** The chat was left before the message was ready, and may be open again. */
-  sendAfterClosing(message: Message, takenDraft: string): void {
+  sendAfterClosing(message: Message, sentContent: string): void {
     this.queue.add(message);
-    this.drafts.end(message.chat!, takenDraft);
+    this.drafts.end(message.chat!, sentContent);
   }
 
   processOpenUploadModal({ dataTransfer }: DragEvent): void {

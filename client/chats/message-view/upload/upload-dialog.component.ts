@@ -25,7 +25,7 @@ import type { ChatUploads } from './chat-uploads';
       [preEnteredMessage]="state.preEnteredMessage()"
       [sendAfterClosing]="sendAfterClosing"
       [(insertedFiles)]="state.insertedFiles"
-      (onSend)="state.onDropzoneEmit($event, dialog.takenDraft())"
+      (onSend)="state.onDropzoneEmit($event, dialog.composerContent())"
       (onClose)="state.closeChatUpload()"
     >
       <app-chat-input
@@ -53,10 +53,10 @@ export class UploadDialogComponent {
   private readonly dialog = viewChild.required(ChatUploadComponent);
 
   protected readonly sendAfterClosing = (message: Message): void =>
-    this.uploads().sendAfterClosing(message, this.dialog().takenDraft());
+    this.uploads().sendAfterClosing(message, this.dialog().composerContent());
 
   constructor() {
-    effect(() => (this.uploads().isUntouched = () => this.dialog().isUntouched()));
+    effect(() => (this.uploads().isUntouched = () => !this.dialog().addedFileMessages().length));
     // The composer can take the focus only once it is no longer inert.
     inject(DestroyRef).onDestroy(() => {
       const { composer } = this.uploads().host;
