@@ -300,34 +300,7 @@ test('whoever leaves a closed channel as its last member is told that it is dele
   expect(channelNamed(server, 'budget')).toBeUndefined();
 });
 
-test('what is being written about a channel is shown once more when somebody deletes it', async ({
-  page,
-  server,
-}) => {
-  const { email, password } = demoAccounts[0];
-  const manager = await Client.signIn(server, email, password);
-  await signIn(page);
-  const forms: [channel: string, open: () => Promise<unknown>][] = [
-    ['control-room', () => chooseFromMenu(page, 'control-room', 'Edit channel')],
-    ['canteen', () => press(page, 'Edit description')],
-    ['it-help', () => openPanel(page, 'Channel terms')],
-  ];
-  for (const [name, open] of forms) {
-    const { id } = channelNamed(server, name);
-    const place = server.state.chatMembers.get(`channel/${id}/${manager.user.id}`)!;
-    server.state.chatMembers.update(place, { manager: true });
-    await page.reload();
-    await row(page, name).click();
-    await open();
-    await page.getByRole('dialog').getByRole('textbox').first().fill(`Words for ${name}`);
-    await manager.call('/channels/delete', { channel_id: id });
-    await expect(page.getByRole('dialog')).toContainText(`“${name}” was deleted`);
-    await expect(page.getByRole('dialog')).toContainText(`Words for ${name}`);
-    await press(page, 'OK');
-  }
-});
-
-test('a message that was still waiting is shown once more to somebody who was removed', async ({
+test('a waiting message and a draft are shown once more to somebody who was removed', async ({
   page,
   server,
 }) => {
@@ -340,6 +313,7 @@ test('a message that was still waiting is shown once more to somebody who was re
     await page.getByRole('textbox', { name: 'Write to' }).pressSequentially(`Words for ${name}`);
     await page.keyboard.press('Enter');
     await expect(row(page, name).getByText('Message not sent yet')).toBeVisible();
+    await page.keyboard.type('Half a draft');
   }
   for (const name of ['control-room', 'canteen']) {
     const channel_id = channelNamed(server, name).id;
@@ -349,7 +323,7 @@ test('a message that was still waiting is shown once more to somebody who was re
     await manager.call('/channels/removeUser', { channel_id, user_id: user.id });
     if (name === 'canteen') await page.goto(server.url);
     await expect(page.getByRole('dialog')).toContainText(`You are no longer in “${name}”`);
-    await expect(page.getByRole('dialog')).toContainText(`Words for ${name}`);
+    await expect(page.getByRole('dialog')).toContainText(`Words for ${name} Half a draft`);
     await press(page, 'OK');
   }
   await page.reload();

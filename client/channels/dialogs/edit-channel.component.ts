@@ -18,7 +18,6 @@ import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { ChatService } from '@messaging/chats/chat.service';
-import { returnTextOfGoneChannel } from '@messaging/chats/returned-text.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { channelChanges, injectChannelEdits } from '../form/channel-edits';
@@ -104,16 +103,6 @@ export class EditChannelComponent {
   protected readonly isSaving = signal(false);
   protected readonly error = signal<'name' | 'period' | null>(null);
   protected readonly refusal = signal<string | null>(null);
-
-  constructor() {
-    returnTextOfGoneChannel(this.chat, () => {
-      const [opened, wanted] = [this.opened(), this.channelFormData()];
-      const texts = (['name', 'description', 'disclaimer'] as const).filter(
-        (each) => wanted[each] !== opened[each],
-      );
-      return texts.map((each) => wanted[each]).join('\n');
-    });
-  }
 
   protected async editChannel(): Promise<void> {
     this.error.set(null);

@@ -1,6 +1,6 @@
-import { DestroyRef, inject, Injectable, InjectionToken } from '@angular/core';
+import { inject, Injectable, InjectionToken } from '@angular/core';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
-import { type Chat, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
+import { type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { MessageQueueService } from '../sending/message-queue.service';
 import { UnsentMessagesService } from '../sending/unsent-messages.service';
 import { ChatService } from './chat.service';
@@ -41,12 +41,4 @@ export class ReturnedTextService {
     this.told.delete(id);
     this.queue.giveUp(channel);
   }
-}
-
-/** For a form that takes text for a chat. */
-export function returnTextOfGoneChannel(chat: () => Chat | null | undefined, text: () => string): void {
-  const writings = inject(WRITINGS);
-  const textFor = (channel: ChatReference) => (chat()?.is(channel) ? text() : '');
-  writings.add(textFor);
-  inject(DestroyRef).onDestroy(() => writings.delete(textFor));
 }

@@ -19,7 +19,6 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { ChatService } from '@messaging/chats/chat.service';
-import { returnTextOfGoneChannel } from '@messaging/chats/returned-text.service';
 import { firstValueFrom } from 'rxjs';
 
 /** Refusals that have a text of their own. */
@@ -69,10 +68,6 @@ export class EditDescriptionModalComponent implements OnInit {
   private readonly field = viewChild.required<ElementRef<HTMLElement>>('field');
 
   constructor() {
-    returnTextOfGoneChannel(this.chat, () => {
-      const description = this.chatDescription();
-      return description === this.chat().description ? '' : description;
-    });
     afterNextRender(() => this.field().nativeElement.focus());
   }
 

@@ -21,7 +21,6 @@ import { injectSharedEdits } from '@kit/modal/shared-edits';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
 import { ChatService } from '@messaging/chats/chat.service';
-import { returnTextOfGoneChannel } from '@messaging/chats/returned-text.service';
 import { firstValueFrom } from 'rxjs';
 
 const TEXTS = 'dashboard.chatPage.chatMessages.editDisclaimerModal';
@@ -115,10 +114,6 @@ export class ChannelTermsModalComponent {
   private readonly field = viewChild<ElementRef<HTMLElement>>('field');
 
   constructor() {
-    returnTextOfGoneChannel(this.chat, () => {
-      const disclaimer = this.channelDisclaimer();
-      return disclaimer === this.chat().disclaimer ? '' : disclaimer;
-    });
     afterNextRender(() => this.field()?.nativeElement.focus());
   }
 
