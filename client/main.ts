@@ -27,7 +27,7 @@ import { appRoutes } from '@frame/routes';
 import { captureConsole } from '@frame/start/early-console';
 import { cleanUpFormerSession } from '@frame/start/window-session';
 import { loadIconSprite } from '@kit/icon/icon-sprite';
-import { dropStraySecondClicks } from '@kit/overlay/second-clicks';
+import { dropStraySecondClicks, takeHeldEnterOnce } from '@kit/overlay/second-clicks';
 import { provideDeviceEncryption } from '@messaging/provide-device-encryption';
 import { provideMessaging } from '@messaging/provide-messaging';
 import { from, switchMap } from 'rxjs';
@@ -45,6 +45,7 @@ function lazyOnlineUsers(): OnlineUsersSource {
 
 leaveKeysToInputMethods();
 dropStraySecondClicks();
+takeHeldEnterOnce();
 captureConsole();
 void loadIconSprite();
 cleanUpFormerSession()

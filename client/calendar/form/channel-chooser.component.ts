@@ -23,7 +23,7 @@ import { ChannelLabelComponent } from '../channel-label.component';
   template: `
     @if (selectedChannels().length) {
       <div class="chips">
-        @for (channel of selectedChannels(); track channel.id) {
+        @for (channel of selectedChannels(); track $index) {
           <app-chip
             chipType="user"
             [chip]="channel"

@@ -5,14 +5,14 @@ import {
   GlobalDialogMessageService,
 } from '@core/dialogs/global-dialog-message.service';
 import { FeedbackService } from '@core/services/feedback.service';
-import { dropStraySecondClicks } from '@kit/overlay/second-clicks';
+import { takeHeldEnterOnce } from '@kit/overlay/second-clicks';
 import { provideTranslateService } from '@ngx-translate/core';
 import { FeedbackComponent } from './feedback.component';
 import { GlobalErrorMessageComponent } from './global-error-message.component';
 
 const { Cancel, Continue, Decline, Ok, Other, Retry, Toggle } = ErrorMessageReaction;
 
-beforeAll(() => dropStraySecondClicks());
+beforeAll(() => takeHeldEnterOnce());
 afterEach(() => vi.useRealTimers());
 
 function setUp() {

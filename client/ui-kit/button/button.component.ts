@@ -79,10 +79,10 @@ export class ButtonComponent {
       .trim(),
   );
 
-  protected onClick(event: Event): void {
-    // Busy, not disabled: the focus stays. A form must not be sent a second time either. While the page is busy, both
-    // presses of a double click come before "loading" does.
-    if (this.loading() || this.isPressed) return event.preventDefault();
+  protected onClick(event: MouseEvent): void {
+    // Busy, not disabled: the focus stays. A form must not be sent a second time either, nor the next step taken by a
+    // double click. While the page is busy, two taps come before "loading" does.
+    if (this.loading() || this.isPressed || event.detail === 2) return event.preventDefault();
     this.isPressed = true;
     afterNextRender(() => (this.isPressed = false), { injector: this.injector });
     this.clicked.emit(true);

@@ -81,11 +81,14 @@ export class ChipComponent<T extends Partial<ChipItem> = ChipItem> {
   readonly showMoreClicked = output<void>();
 
   /**
-   * By keyboard, the focus goes on to the next control, the next chip or the search field, before this one disappears. A
-   * click leaves it in the field, as the next name would press other chips.
+   * In lists that track their chips by place, the next one takes this one's place: quick clicks remove several, and the
+   * keyboard stays. From the last one it goes on to the next control, such as the search field. A click leaves the focus
+   * in the field, as the next name would press other chips.
    */
   protected remove({ currentTarget }: Event): void {
-    if (currentTarget === document.activeElement) neighbourOf(currentTarget as HTMLElement)?.focus();
+    const button = currentTarget as HTMLElement;
+    const isLast = !button.closest('app-chip:has(+ app-chip)');
+    if (isLast && button === document.activeElement) neighbourOf(button)?.focus();
     this.removeClicked.emit(this.chip());
   }
 }

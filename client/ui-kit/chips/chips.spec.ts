@@ -3,7 +3,9 @@ import { Brands } from '@base/brands';
 import { Role } from '@core/models/company/role';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideTranslateService, TranslateService } from '@ngx-translate/core';
+import { userEvent } from 'vitest/browser';
 
+import { dropStraySecondClicks } from '../overlay/second-clicks';
 import { ChipContainerComponent } from './chip-container.component';
 import { type ChipItem, roleName } from './chip-name';
 
@@ -38,6 +40,29 @@ describe('chips', () => {
     expect(removed).toEqual([]);
     document.querySelector<HTMLElement>('[role="dialog"] header button')!.click();
     expect(removed).toEqual([4, 2]);
+    fixture.destroy();
+  });
+
+  it('removes one more with each quick click, and leaves the keyboard on the next one', async () => {
+    dropStraySecondClicks();
+    const fixture = TestBed.createComponent(ChipContainerComponent<ChipItem>);
+    document.body.append(fixture.nativeElement);
+    const show = (chips: readonly ChipItem[]) => fixture.componentRef.setInput('chips', chips);
+    fixture.componentInstance.removeChip.subscribe((removed) => {
+      show(fixture.componentInstance.chips().filter((chip) => chip !== removed));
+      fixture.detectChanges();
+    });
+    fixture.componentRef.setInput('chipType', 'user');
+    show(items.slice(0, 5));
+    await fixture.whenStable();
+    const buttons = () => [...fixture.nativeElement.querySelectorAll('button')] as HTMLElement[];
+    const names = () => buttons().map(({ ariaLabel }) => ariaLabel!.slice(-6));
+    await userEvent.dblClick(buttons()[0]);
+    expect(names()).toEqual(['User 2', 'User 3', 'User 4']);
+    buttons()[1].focus();
+    buttons()[1].click();
+    expect(names()).toEqual(['User 2', 'User 4']);
+    expect(document.activeElement).toBe(buttons()[1]);
     fixture.destroy();
   });
 

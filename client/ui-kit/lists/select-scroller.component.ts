@@ -139,7 +139,7 @@ export class SelectScrollerComponent implements OnDestroy {
       this.state.chosen.set(undefined);
       this.state.isAtRest.set(true);
     }
-    if (!(event as KeyboardEvent).repeat) this.state.selectedItem()?.onClick();
+    this.state.selectedItem()?.onClick();
   }
 
   /** The keys come from the whole page: also from a dialog above the list, or while the list's form is being sent. */

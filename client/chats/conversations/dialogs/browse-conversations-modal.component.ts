@@ -149,10 +149,10 @@ export class BrowseConversationsModalComponent {
     if (click.defaultPrevented) this.onClose.emit();
   }
 
-  /** Also for an Enter that came before the list. One that is still held has opened this dialog. */
+  /** Also for an Enter that came before the list. */
   protected openFirst(event: Event): void {
     const [chat] = this.conversations();
-    if (event.defaultPrevented || (event as KeyboardEvent).repeat || !chat) return;
+    if (event.defaultPrevented || !chat) return;
     event.preventDefault();
     this.earlyTyping.collect();
     this.earlyTyping.assign(chat);
