@@ -125,6 +125,14 @@ export function requireWriting({ chat, member }: OwnChat): void {
   }
 }
 
+/** Managers delete what others have put into their channel, messages and files alike, where the organisation allows it. */
+export const mayDeleteOthers = (call: Caller, { chat, member }: OwnChat): boolean =>
+  chat.kind === 'channel' &&
+  member.manager &&
+  companySettings(call, chat).some(
+    (settings) => settings['can_delete_messages'] && settings['channelmanager_can_delete_messages'],
+  );
+
 /** A conversation belongs to no organisation: what one of the user's allows there holds. */
 export function companySettings({ state, user }: Caller, chat: Readonly<ChatRecord>) {
   const ids =

@@ -18,6 +18,7 @@ import { refuse } from '../kernel/refusal';
 import {
   companySettings,
   findOwnChat,
+  mayDeleteOthers,
   mayRead,
   placeFromForm,
   readersOf,
@@ -200,18 +201,15 @@ function requireCiphertext(chat: Readonly<ChatRecord>, message: NewMessage): voi
 }
 
 path('/message/delete', { message_id: integer }, (call, { message_id }) => {
-  const { chat, member, message } = requireMessage(call, message_id);
+  const { message, ...own } = requireMessage(call, message_id);
   // Else a member could hide that they joined, or that their key changed.
   if (message.kind !== 'message') refuse('no_permission', 'What happened in a chat stays in it');
   const isOwn = message.sender_id === call.user.id;
-  const isManager = chat.kind === 'channel' && member.manager;
-  const isAllowed = companySettings(call, chat).some(
-    (settings) =>
-      settings['can_delete_messages'] &&
-      (isOwn || (isManager && settings['channelmanager_can_delete_messages'])),
-  );
+  const isAllowed = isOwn
+    ? companySettings(call, own.chat).some((settings) => settings['can_delete_messages'])
+    : mayDeleteOthers(call, own);
   if (!isAllowed || message.broadcast) refuse('no_permission', 'You may not delete this message');
-  if (!message.deleted) deleteMessage(call, chat, message, !isOwn);
+  if (!message.deleted) deleteMessage(call, own.chat, message, !isOwn);
   return { success: true };
 });
 

@@ -1,5 +1,5 @@
 import { refuse } from '../kernel/refusal';
-import { findOwnChat, mayRead } from '../chats/access';
+import { findOwnChat, mayDeleteOthers, mayRead } from '../chats/access';
 import type { ChatPlace } from '../chats/tables';
 import { mayWrite } from '../chats/views';
 import type { Caller } from '../company/access';
@@ -35,6 +35,12 @@ export function mayReadFile(call: Caller, fileId: number): boolean {
   );
 }
 
+export function mayDeleteFile(call: Caller, { owner_id, space }: Readonly<FileRecord>): boolean {
+  if (owner_id === call.user.id) return true;
+  const own = partsOf(space).type === 'channel' ? findOwnChat(call, space as ChatPlace) : undefined;
+  return !!own && mayDeleteOthers(call, own);
+}
+
 export function requireSpace(call: Caller, type: SpaceType, id: number): Space {
   const space = spaceOf(type, id);
   return mayOpenSpace(call, space) ? space : refuse('no_permission', 'This storage is not open to you');
@@ -66,4 +72,9 @@ export function requireOwnFile(call: Caller, id: number): Readonly<FileRecord> {
   return file.owner_id === call.user.id
     ? file
     : refuse('no_permission', 'This file belongs to somebody else');
+}
+
+export function requireDeletableFile(call: Caller, id: number): Readonly<FileRecord> {
+  const file = requireFile(call, id);
+  return mayDeleteFile(call, file) ? file : refuse('no_permission', 'You may not delete this file');
 }

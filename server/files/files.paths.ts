@@ -9,6 +9,7 @@ import { quotaOf } from '../company/tables';
 import {
   mayReadFile,
   requireChangeable,
+  requireDeletableFile,
   requireFile,
   requireOwnFile,
   requireSpace,
@@ -102,7 +103,7 @@ path(
   { file_id: optional(integer), file_ids: optional(jsonIntegers) },
   (call, { file_id, file_ids }) => {
     const ids = file_ids ?? [file_id ?? refuse('missing_values', '"file_id" is missing')];
-    const files = ids.map((id) => requireOwnFile(call, id));
+    const files = ids.map((id) => requireDeletableFile(call, id));
     for (const file of files) deleteFile(call, file);
     return { success: true };
   },

@@ -18,6 +18,7 @@ import {
   mayChangeSpace,
   requireChangeable,
   requireFolder,
+  mayDeleteFile,
   requireSpace,
   requireWritableFolder,
 } from './access';
@@ -168,7 +169,7 @@ path('/folder/delete', { folder_id: integer }, (call, { folder_id }) => {
   if (folder.creator !== call.user.id) refuse('no_permission', 'This folder belongs to somebody else');
   const inside = insideFolder(state, folder.space, folder_id);
   const files = state.filesBySpace.get(folder.space).filter((file) => inside.has(file.folder_id));
-  if (files.some((file) => file.owner_id !== call.user.id))
+  if (!files.every((file) => mayDeleteFile(call, file)))
     refuse('no_permission', 'Others have files in this folder');
   for (const file of files) deleteFile(call, file);
   for (const id of inside) state.folders.delete(id);

@@ -119,6 +119,28 @@ it('leaves a deleted file to the other chats that it was sent to, and a trace wh
   assert.equal(state.files.get(file_id), undefined);
 });
 
+it('lets whoever may delete the messages of a channel delete its files', async () => {
+  const channel = state.channels.find(({ name }) => name === 'canteen')!;
+  const { id: _id, ...sample } = state.files.find(({ name }) => name === 'Fault alarm.wav')!;
+  const space = spaceOf('channel', channel.id);
+  const { id: file_id } = state.files.add({ ...sample, space, folder_id: 0, owner_id: lene.user.id });
+  const cases: [boolean, boolean, string, string | undefined][] = [
+    [false, true, 'r', 'no_permission'],
+    [true, false, 'r', 'no_permission'],
+    [true, true, 'rd', undefined],
+  ];
+  for (const [manager, isAllowed, permission, expected] of cases) {
+    state.chatMembers.update(memberOf(state, placeOfChat(channel), mara.user.id)!, { manager });
+    const company = state.companies.get(channel.company_id)!;
+    const settings = { ...company.settings, channelmanager_can_delete_messages: isAllowed };
+    state.companies.update(company, { settings });
+    assert.equal((await mara.call('/file/info', { file_id })).payload.file.permission, permission);
+    const { status } = await mara.call('/file/delete', { file_id });
+    assert.equal(status.value === 'OK' ? undefined : status.short_message, expected);
+  }
+  assert.equal(state.files.get(file_id), undefined);
+});
+
 it('keeps members who may not write out of the storage of a channel', async () => {
   const channel = state.channels.find(({ name }) => name === 'announcements')!;
   state.chatMembers.update(memberOf(state, placeOfChat(channel), mara.user.id)!, { manager: false });

@@ -1,6 +1,7 @@
 import type { Session } from '../kernel/session';
 import type { Viewer } from '../chats/views';
 import { memberId, placeOf } from '../chats/tables';
+import { mayDeleteFile } from './access';
 import { partsOf, type FileRecord, type FolderRecord, type SyncRecord } from './tables';
 import { userView } from '../people/views';
 
@@ -28,7 +29,7 @@ export function fileView(viewer: Viewer, file: Readonly<FileRecord>) {
     type_id: id,
     folder_id: file.folder_id,
     virtual_folder: file.folder_id,
-    permission: file.owner_id === user.id ? 'rwd' : 'r',
+    permission: file.owner_id === user.id ? 'rwd' : mayDeleteFile(viewer, file) ? 'rd' : 'r',
     deleted: false,
     encrypted: file.encrypted,
     e2e_iv: file.e2e_iv,

@@ -135,7 +135,8 @@ export class CloudItemActions {
     if (found instanceof ApiError) return this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
     if (found?.accessKey) return use(found);
     const message = 'dashboard.cloud.unencryptedFile.downloadModal.description';
-    if (!file.permission.delete)
+    // Managers may delete it as well, but may only lack its key.
+    if (!file.permission.write)
       return void this.messages.showNotice(DialogMessageKind.warning, title, message);
     const isUnwanted = await this.dialogs.confirm({
       title,
