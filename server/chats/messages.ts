@@ -14,14 +14,13 @@ import {
   type MessageRecord,
 } from './tables';
 import { deleteFile } from '../files/delete-file';
-import { chatsHolding } from '../files/events';
 import { randomToken } from '../people/create';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import { readersOf, type OwnChat } from './access';
 import { tellChange, tellMessageChange, tellMessagesChanged, tellUnread } from './events';
 import { messageView, viewerOf } from './views';
-import { expiredIn } from './storage-times';
+import { expiredIn, storageTimes } from './storage-times';
 
 type Teller = Pick<Call, 'state' | 'push'>;
 export type NewMessage = Partial<Omit<MessageRecord, 'id' | 'chat' | 'hash'>>;
@@ -220,21 +219,22 @@ export function messagesOf(teller: Teller, chat: Readonly<ChatRecord>): Readonly
   return teller.state.messagesByChat.get(placeOfChat(chat));
 }
 
-/** Deletes the messages past their time for good. Whatever shows or counts a chat's messages calls it first. */
+/** Deletes for good what is past its time. Whatever shows or counts a chat's messages or files calls it first. */
 export function deleteExpired(teller: Teller, chat: Readonly<ChatRecord>): void {
   const { state } = teller;
-  const expired = expiredIn(state, chat);
-  for (const message of expired) {
+  for (const message of expiredIn(state, chat)) {
     dropMarks(state, message);
     for (const { id } of state.receiptsByMessage.get(message.id)) state.receipts.delete(id);
     state.messages.delete(message.id);
   }
   if (chat.kind !== 'channel' || !chat.message_ttl) return;
-  // A channel's own period covers the files sent into its storage, unless another message still shows them.
-  for (const id of expired.flatMap(({ file_ids }) => file_ids)) {
-    const file = state.files.get(id);
-    if (file?.space === placeOfChat(chat) && !chatsHolding(state, file).size) deleteFile(teller, file);
-  }
+  // A channel's own period covers all files of its storage, but for those that one of its messages still shows.
+  const place = placeOfChat(chat);
+  const oldest = unixNow() - storageTimes(state, chat).normal;
+  const old = state.filesBySpace.get(place).filter(({ uploaded }) => uploaded < oldest);
+  if (!old.length) return;
+  const shown = new Set(state.messagesByChat.get(place).flatMap(({ file_ids }) => file_ids));
+  for (const file of old) if (!shown.has(file.id)) deleteFile(teller, file);
 }
 
 /** For messages that were looked up one by one. */

@@ -24,7 +24,7 @@ export function expiredIn(state: State, chat: Chat): Message[] {
  * Seconds. A channel's own time goes before those of its organisation; nothing outlasts the server's. Of several
  * organisations the longest time counts: the administrators of one must not delete what another keeps.
  */
-function storageTimes(state: State, chat: Chat): { normal: number; marked: number } {
+export function storageTimes(state: State, chat: Chat): { normal: number; marked: number } {
   const companies = companiesOfChat(state, chat);
   const own = chat.kind === 'channel' ? chat.message_ttl : 0;
   const longest = (key: string) => {

@@ -13,12 +13,14 @@ import { matchesSearch, page, sortByKeys } from '../kernel/listing';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { sortKeys } from '../chats/conversations.paths';
+import { deleteExpired } from '../chats/messages';
+import { chatAt, type ChatPlace } from '../chats/tables';
 import { unixNow } from '../kernel/clock';
 import {
   mayChangeSpace,
+  mayDeleteFile,
   requireChangeable,
   requireFolder,
-  mayDeleteFile,
   requireSpace,
   requireWritableFolder,
 } from './access';
@@ -61,6 +63,8 @@ path(
   (call, form) => {
     const { folder_id, search, timestamp = 0, before_timestamp = Infinity, sorting } = form;
     const space = requireSpace(call, form.type, form.type_id);
+    const chat = form.type === 'personal' ? undefined : chatAt(call.state, space as ChatPlace);
+    if (chat) deleteExpired(call, chat);
     if (folder_id && requireFolder(call, folder_id).space !== space) {
       refuse('invalid_value', 'The folder lies elsewhere');
     }

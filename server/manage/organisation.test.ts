@@ -139,22 +139,27 @@ it('deletes in a conversation only what none of its organisations keeps', async 
   assert.equal(state.messages.get(oldest.id), undefined);
 });
 
-it("deletes, after a channel's own period, the files that nothing else needs", () => {
+it("deletes, after a channel's own period, its files that no message shows", async () => {
   const channel = channelNamed('canteen');
   const { id: _id, ...personal } = state.filesBySpace.first(spaceOf('personal', lene.user.id))!;
   const space = spaceOf('channel', channel.id);
-  const [sent, sentAgain, unsent, own] = [space, space, space, personal.space].map(
-    (where) => state.files.add({ ...personal, space: where, folder_id: 0 }).id,
-  );
+  const uploaded = unixNow() - 400 * DAY;
+  const add = (changes: object) =>
+    state.files.add({ ...personal, space, folder_id: 0, uploaded, ...changes }).id;
+  const [sent, sentAgain, unsent] = [add({}), add({}), add({})];
+  const [young, own] = [add({ uploaded: unixNow() }), add({ space: personal.space })];
   const messages = messagesOf(server, channel);
   state.messages.update(messages[0], { time: unixNow() - 400 * DAY, file_ids: [sent, sentAgain, own] });
   state.messages.update(messages.at(-1)!, { file_ids: [sentAgain] });
   state.channels.update(channel, { message_ttl: 300 * DAY });
-  messagesOf(server, channel);
+  const storage = { type: 'channel', type_id: channel.id, folder_id: 0, folder_only: 'no' };
+  const { files } = (await lene.call('/folder/get', storage)).payload.content;
+  const listed = new Set(files.map(({ id }: { id: number }) => id));
   assert.deepEqual(
-    [sent, sentAgain, unsent, own].filter((id) => state.files.get(id)),
-    [sentAgain, unsent, own],
+    [sent, sentAgain, unsent, young].filter((id) => listed.has(id)),
+    [sentAgain, young],
   );
+  assert.ok(state.files.get(own));
 });
 
 it('hands out no expired message, however it is asked for', async () => {
