@@ -12,6 +12,7 @@ import {
   TableRow,
   TableSorting,
 } from '@kit/table/table-model';
+import { changed } from '@messaging/chats/chat-changes';
 
 export enum ChannelSettingsTableButtons {
   ChannelStatistics = 'channelStatistics',
@@ -136,10 +137,10 @@ export class ChannelSettingsTableDataManager extends LazyTableLoader<Chat, Chann
 
   /** Shows a new visibility without asking the server. Rows that the filter no longer lets through go. */
   showVisibility(channels: readonly Chat[], visible: boolean): void {
-    const changed = this.items.filter((item) => channels.some(({ id }) => id === item.id));
-    for (const channel of changed) channel.visible = visible;
-    if (this.filters?.visible === !visible) this.removeItems(changed);
-    else this.refreshRows();
+    const isChanged = (item: Chat) => channels.some(({ id }) => id === item.id);
+    if (this.filters?.visible === !visible) return this.removeItems(this.items.filter(isChanged));
+    this.items = this.items.map((item) => (isChanged(item) ? changed(item, { visible }) : item));
+    this.refreshRows();
   }
 
   protected fetchPage() {

@@ -2,7 +2,7 @@ import { sleep } from '@base/sleep';
 import { DataEncoding } from '@base/crypto/enums';
 import { SubtleCryptoWrapper as csw } from '@base/crypto/subtle-crypto-wrapper';
 import { userKeyFingerprint } from '@base/crypto/user-keys';
-import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { isKeyOfChat } from '@core/storage/seen-encryption';
 import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { ChatFinder } from './chat-finder';
@@ -14,7 +14,7 @@ import { UnsignedReceiversService } from './unsigned-receivers.service';
 const MEMBER = 12;
 const OUTSIDER = 13;
 const accessKey = csw.getRandomBytes(32);
-const chat = { uniqueIdentifier: 'unique', members: [{ id: MEMBER }] } as Chat;
+const chat = Object.assign(new Chat(), { uniqueIdentifier: 'unique', members: [{ id: MEMBER }] });
 
 let server: KeyServer;
 let device: ReturnType<typeof startDevice>;

@@ -14,6 +14,7 @@ import { selectActiveCompany } from '@core/store/companies';
 import { EncryptionService } from '@crypto/encryption.service';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { withAccessKey } from '@messaging/chats/chat-changes';
 import { ChatService } from '@messaging/chats/chat.service';
 import { SentFilesService } from '@messaging/chats/sent-files.service';
 import { Store } from '@ngrx/store';
@@ -153,8 +154,6 @@ export class CloudItemActions {
     if (folderType === FolderType.Personal || !typeId) return null;
     const type = folderType === FolderType.Channel ? ChatTypeEnum.Channel : ChatTypeEnum.Conversation;
     const chat = await this.chats.forceFindChat(typeId, type);
-    if (!(chat instanceof ApiError) && chat?.key)
-      chat.accessKey ??= (await this.encryption.decryptSecret(chat.key)) ?? undefined;
-    return chat;
+    return chat instanceof ApiError || !chat?.key ? chat : withAccessKey(chat, this.encryption);
   }
 }

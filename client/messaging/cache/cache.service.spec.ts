@@ -34,7 +34,7 @@ function write(chat: Chat, text: string, more: Partial<Message> = {}): Message {
   const time = new Date(Date.now() - HOUR + id * 1000);
   const message = Object.assign(new Message(), { id, text, time, decrypted: true }, place, more);
   histories.set(chatKey(chat), [...(histories.get(chatKey(chat)) ?? []), message]);
-  chat.lastAction = message.time;
+  Object.assign(chat, { lastAction: message.time });
   return message;
 }
 
@@ -91,7 +91,7 @@ afterEach(() => vi.useRealTimers());
 it('keeps chats with one id apart, answers ranges with whole models, and stores no secret in the clear', async () => {
   const [team, talk] = [channels[0], conversations[0]];
   channels.push(channel(2, { companyId: 3, channelType: ChannelTypeEnum.Encrypted }));
-  talk.accessKey = new Uint8Array(32);
+  Object.assign(talk, { accessKey: new Uint8Array(32) });
   const file = Object.assign(new CloudFile(), { name: 'plan', iv: Uint8Array.of(1, 2) });
   write(talk, 'private', { files: [file], sender: harness.user });
   write(channels[1], 'between devices');
@@ -132,7 +132,8 @@ it('calls a chat complete only when nothing is missing, and fetches only what is
   expect([pageRequests(), (await textsOf(team)).length]).toEqual([2, 151]);
   expect([cache.isComplete(team), cache.isComplete(talk)]).toEqual([true, false]);
 
-  [talk.key, unreadable.decrypted] = ['received', true];
+  Object.assign(talk, { key: 'received' });
+  unreadable.decrypted = true;
   await restart();
   expect([pageRequests(), await textsOf(talk), cache.isComplete(talk)]).toEqual([1, ['locked'], true]);
 });

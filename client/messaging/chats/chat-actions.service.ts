@@ -16,7 +16,7 @@ import { RefusedSignatureService } from '@crypto/refused-signature.service';
 import { type Observable, concatMap, firstValueFrom, map, tap } from 'rxjs';
 import { ChatService } from './chat.service';
 import { DepartedPeopleService } from './departed-people.service';
-import { unreadMark } from './chat-changes';
+import { changed, unreadMark } from './chat-changes';
 
 export type WantedChannel = Omit<NewChannel, 'cryptoProperties'> & {
   historySharing?: ChatHistorySharingTypes;
@@ -43,8 +43,7 @@ export class ChatActionsService {
           return null;
         }
         if (!conversation) return null;
-        conversation.lastAction = this.now();
-        return this.chats.takeRecords([conversation], askedAt)[0];
+        return this.chats.takeRecords([changed(conversation, { lastAction: this.now() })], askedAt)[0];
       }),
     );
   }
@@ -59,16 +58,16 @@ export class ChatActionsService {
     return this.channels.create({ ...wanted, visible, cryptoProperties }).pipe(
       tap((channel) => {
         if (channel instanceof ApiError) return;
-        channel.lastActivity = this.now();
-        this.chats.takeRecords([channel], askedAt);
+        this.chats.takeRecords([changed(channel, { lastActivity: this.now() })], askedAt);
       }),
     );
   }
 
   /** Takes a channel that the user has joined. One that was not listed comes to the top. */
   addChannel(channel: Chat): Chat {
-    if (!this.chats.findChat(channel.id, ChatTypeEnum.Channel)) channel.lastAction = this.now();
-    return this.chats.takeRecords([channel], performance.now())[0];
+    const isListed = this.chats.findChat(channel.id, ChatTypeEnum.Channel);
+    const record = isListed ? channel : changed(channel, { lastAction: this.now() });
+    return this.chats.takeRecords([record], performance.now())[0];
   }
 
   /** The user has just written there, which brings the chat to the top. */

@@ -1,9 +1,14 @@
 import { Chat, ChatMembership, ChatTypeEnum } from '@core/models/chats/chat';
+import type { EncryptionService } from '@crypto/encryption.service';
 
 /** Yields the changed fields. `isRepeated` when it changes a record of the server that may know of it already. */
 export type ChatChange = (latest: Chat, isRepeated?: boolean) => Partial<Chat>;
 
-export const changed = (chat: Chat, changes: Partial<Chat>): Chat => Object.assign(new Chat(), chat, changes);
+export const changed = (chat: Chat, changes: Partial<Chat>) => Object.assign(new Chat(), chat, changes);
+
+/** The chat with its key opened, if this user's keys do that. */
+export const withAccessKey = async (chat: Chat, encryption: EncryptionService) =>
+  changed(chat, { accessKey: chat.accessKey ?? (await encryption.decryptSecret(chat.key)) ?? undefined });
 
 const valueOf = (field: unknown): unknown => (field instanceof Date ? field.getTime() : field);
 

@@ -6,6 +6,7 @@ import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom, forkJoin, map, type Observable, of, timeout } from 'rxjs';
+import { changed } from './chat-changes';
 
 /** A question must not wait long for what it only adds. */
 const LONGEST_WAIT_MS = 3000;
@@ -24,11 +25,12 @@ export class SentFilesService {
     return this.files.sharedIn(fileId).pipe(
       map((shares) => {
         if (shares instanceof ApiError) return shares;
-        for (const conversation of shares.conversations) {
-          conversation.members = conversation.members.filter(({ id }) => id !== this.session.userInfo?.id);
-          conversation.setNameFromMembers();
-        }
-        return [...shares.conversations, ...shares.channels];
+        const conversations = shares.conversations.map((conversation) =>
+          changed(conversation, {
+            members: conversation.members.filter(({ id }) => id !== this.session.userInfo?.id),
+          }).setNameFromMembers(),
+        );
+        return [...conversations, ...shares.channels];
       }),
     );
   }

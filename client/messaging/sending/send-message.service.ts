@@ -16,6 +16,7 @@ import type { MessageContent } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
 import { Store } from '@ngrx/store';
 import { type Observable, catchError, filter, firstValueFrom, forkJoin, map, of } from 'rxjs';
+import { withAccessKey } from '../chats/chat-changes';
 import { ChatService } from '../chats/chat.service';
 import { ChatUpgradesService } from '../chats/chat-upgrades.service';
 import { fileContent, textContent } from '../receiving/megolm-content';
@@ -78,10 +79,12 @@ export class SendMessageService {
     return verificationOf(message, this.session.deviceId, fileReference, `${Date.now()}${salt}`);
   }
 
-  private async sendNormalMessage(message: Message, chat: Chat, queued: Queued): Promise<Message | null> {
+  private async sendNormalMessage(message: Message, known: Chat, queued: Queued): Promise<Message | null> {
     const { files, verification, type, replyTo, isForwarded, metaInfo } = message;
     if (!message.text && !message.location && !files.length)
       throw new NotSendable('There is nothing left to send.');
+    const chat = known.encrypted ? await withAccessKey(known, this.encryption) : known;
+    if (chat.encrypted && !chat.accessKey) throw new KeyMissing();
     message.iv = SubtleCryptoWrapper.getRandomBytes(CryptoConstants.IV_LENGTH_BY, DataEncoding.HEX);
     const content = await this.contentFor(message, chat, queued);
     if (!content) return null;
@@ -141,8 +144,6 @@ export class SendMessageService {
     const { text, location } = message;
     if (!chat.encrypted)
       return { text, longitude: location?.longitude ?? null, latitude: location?.latitude ?? null };
-    chat.accessKey ??= (await this.encryption.decryptSecret(chat.key)) ?? undefined;
-    if (!chat.accessKey) throw new KeyMissing();
     const encryptsLocation = !!location && (await this.companyOf(chat, queued)).encryptsFiles;
     const content = await this.encryption.encryptMessage(
       message,

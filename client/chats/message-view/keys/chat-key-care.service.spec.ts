@@ -105,7 +105,7 @@ describe('keys of the open chat', () => {
     ],
     ['takes no key with a wrong signature', 'bad', 'good new', Status.Invalid, undefined],
   ])('%s', async (_name, held, sent, status, kept) => {
-    chat.key = held;
+    Object.assign(chat, { key: held });
     const care = TestBed.inject(ChatKeyCareService);
     await care.openKey(chat);
     encryption.checkAccessKeySignatureForChat.mockResolvedValue({ accessKeySignature: status });

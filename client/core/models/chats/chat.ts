@@ -110,8 +110,9 @@ export type ChatReference = Pick<Chat, 'id' | 'type'>;
 /** Names a chat in a map: ids of channels and conversations overlap. */
 export const chatKey = ({ type, id }: ChatReference): string => `${type}${id}`;
 
-/** A channel or a conversation. Their ids overlap, so compare chats with `is`. */
-export class Chat {
+const importedKeys = new WeakMap<ByteSource, CryptoKey>();
+
+class NewChat {
   id = 0;
   /** missing only on a thread that is shown as a chat of its own */
   type!: ChatTypeEnum;
@@ -183,8 +184,6 @@ export class Chat {
 
   threadStart: Message | null = null;
   trendingCount?: number;
-
-  #cryptoKey?: { of: ByteSource; key: CryptoKey };
 
   /** The user is a member and has yet to accept the channel's terms. */
   get hasPendingTerms(): boolean {
@@ -293,14 +292,13 @@ export class Chat {
     return this.channelType === ChannelTypeEnum.Encrypted || this.channelType === ChannelTypeEnum.Closed;
   }
 
-  /** Kept after the first call, until the chat gets another access key. */
+  /** Imported once for each access key. */
   async getAccessCryptoKey(): Promise<CryptoKey | null> {
-    const of = this.accessKey;
-    if (!of) return null;
-    if (this.#cryptoKey?.of === of) return this.#cryptoKey.key;
+    const { accessKey } = this;
+    if (!accessKey) return null;
     try {
-      const key = await importAES_Key(of);
-      this.#cryptoKey = { of, key };
+      const key = importedKeys.get(accessKey) ?? (await importAES_Key(accessKey));
+      importedKeys.set(accessKey, key);
       return key;
     } catch (error) {
       console.error(`[ENCRYPTION] Fehler beim Importieren des AES Secrets: ${error}`);
@@ -317,6 +315,13 @@ export class Chat {
     return this;
   }
 }
+
+/**
+ * A channel or a conversation. Their ids overlap, so compare chats with `is`. Who makes one may fill it in; after that it
+ * stays as it is, and `ChatService.changeChat` puts another in its place.
+ */
+export interface Chat extends Readonly<NewChat> {}
+export const Chat: { new (): NewChat; prototype: Chat } = NewChat;
 
 /** The signed-in user's invitation into a channel. */
 export class ChannelInvite {
