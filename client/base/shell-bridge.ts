@@ -175,7 +175,7 @@ export interface ShellBridge {
   /** The paths of the local folders that are in sync now. */
   getSyncedFolders(): Promise<string[]>;
   getCurrentSyncFiles(): Promise<IPCFileUpload[]>;
-  /** An empty path stands for the uploads that wait for their turn, here and in the next two. */
+  /** An empty path stands for the uploads that wait for their turn, here and in the next one. */
   pauseFileSync(filepath: string): void;
   resumeFileSync(filepath: string): void;
   cancelFileSync(filepath: string): void;

@@ -115,7 +115,7 @@ async function openUploads(page: Page, running: IPCFileUpload[]) {
   return { callsOf, rows: page.locator('app-transfer-row') };
 }
 
-test("the transfers panel lists the sync's uploads once each, and lets three run", async ({ page }) => {
+test("the transfers panel lists the sync's uploads once each, and steers each", async ({ page }) => {
   const { callsOf, rows } = await openUploads(page, [
     upload('a.pdf'),
     upload('b.zip'),
@@ -127,14 +127,13 @@ test("the transfers panel lists the sync's uploads once each, and lets three run
 
   await page.evaluate((again) => listeners['onSyncFileAdded'](again), upload('c.txt'));
   await expect(rows).toHaveText([/a\.pdf/, /b\.zip/, /c\.txt.*\/s/, /Paused/]);
-  const resume = rows.last().getByRole('button', { name: 'Resume' });
-  await resume.click();
+  await rows.last().getByRole('button', { name: 'Resume' }).click();
+  await expect.poll(() => callsOf('resumeFileSync')).toEqual([['/d.mp4']]);
   await report(page, upload('a.pdf', { uploadProgress: 100, done: true }));
   await expect(rows).toHaveCount(3);
-  await resume.click();
   await button(page, 'Cancel uploads').click();
-  await expect.poll(() => callsOf('cancelFileSync').flat()).toEqual(['', '/b.zip', '/c.txt', '/d.mp4']);
-  expect(callsOf('resumeFileSync')).toEqual([['/d.mp4']]);
+  await expect.poll(() => callsOf('cancelFileSync').flat()).toEqual(['/b.zip', '/c.txt', '/d.mp4']);
+  expect(callsOf('pauseFileSync')).toEqual([['']]);
   await report(page, upload('b.zip', failed));
   await expect(rows).toHaveCount(0);
 });
@@ -150,20 +149,13 @@ test('the buttons for all uploads stay between two small files of a sync', async
   await expect(rows).toHaveCount(0);
 });
 
-test('one press resumes the uploads of all synced folders, and clearing failed ones holds back nothing', async ({
-  page,
-}) => {
+test('one press resumes the uploads of all synced folders', async ({ page }) => {
   const names = ['a', 'b', 'c', 'd', 'e', 'f'];
   const paths = names.map((name) => `/${name}`);
-  const { callsOf, rows } = await openUploads(
+  const { callsOf } = await openUploads(
     page,
     names.map((name) => upload(name, paused)),
   );
   await button(page, 'Resume uploads').click();
   await expect.poll(() => callsOf('resumeFileSync').flat()).toEqual(['', ...paths]);
-
-  for (const name of names) await report(page, upload(name, failed));
-  await button(page, 'Cancel uploads').click();
-  await expect(rows).toHaveCount(0);
-  expect(callsOf('cancelFileSync').flat()).toEqual(paths);
 });

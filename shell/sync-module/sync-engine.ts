@@ -156,9 +156,11 @@ export class SyncEngine {
     return [...this.requireSession().currentFileUploads.values()].map((upload) => upload.getIPCFileUpload());
   }
 
-  /** Without a path it concerns the uploads that wait for their turn. */
+  /** Without a path it concerns the uploads that wait for their turn. Those are never cancelled unseen, but paused. */
   controlUpload(filePath: string, action: keyof UploadControls): void {
-    if (!filePath) for (const { queue } of this.activeSyncs) queue.controlWaiting(action);
+    if (!filePath)
+      for (const { queue } of this.activeSyncs)
+        queue[action === 'resume' ? 'resumeWaiting' : 'pauseWaiting']();
     this.syncService?.currentFileUploads.get(filePath)?.controls[action]();
   }
 

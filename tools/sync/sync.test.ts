@@ -1321,14 +1321,17 @@ describe('a large upload', () => {
 
   it('stays cancelled until the file changes', async (test) => {
     const { stage, device, control, reports, assertBoth } = await paused(test);
+    // Nothing waits behind it, so what is saved from now on is not paused.
+    device.engine.controlUpload('', 'pause');
     control('cancel');
+    device.write({ 'the right one': 'one' });
     await device.settle();
     assert.equal(reports.at(-1)!.uploadingError, true);
     assert.deepEqual(device.engine.getCurrentSyncFiles(), []);
-    stage.assertCloud({});
+    stage.assertCloud({ 'the right one': 'one' });
     device.write({ large: 'changed' });
     await device.settle();
-    assertBoth({ large: 'changed' });
+    assertBoth({ large: 'changed', 'the right one': 'one' });
   });
 
   it('is not sent again when an edit was cancelled, and then makes way for a newer version', async (test) => {
@@ -1345,20 +1348,18 @@ describe('a large upload', () => {
   });
 
   for (const action of ['pause', 'cancel'] as const)
-    it(`waits with all others of that moment when the user chooses to ${action} all`, async (test) => {
-      const { stage, device, assertBoth } = await synced(
-        test,
-        {},
-        { now: () => new Date(), notify: (channel) => hear(channel) },
-      );
-      const uploads = () => device.engine.getCurrentSyncFiles().map(({ filePath }) => filePath);
+    it(`leaves those that wait behind it paused when the user chooses to ${action} all`, async (test) => {
+      const { stage, device, assertBoth } = await synced(test, {}, { notify: (channel) => hear(channel) });
+      const uploads = () => device.engine.getCurrentSyncFiles();
       const controlAll = (to: 'pause' | 'cancel' | 'resume') => {
-        for (const path of ['', ...uploads()]) device.engine.controlUpload(path, to);
+        device.engine.controlUpload('', to === 'resume' ? to : 'pause');
+        for (const { filePath } of uploads()) device.engine.controlUpload(filePath, to);
       };
+      const cancelled: string[] = [];
       let hear = (channel: string) => {
         if (channel !== 'sync-file-added' || uploads().length < 3) return;
         hear = () => undefined;
-        device.write({ 'not compared yet': 'one' });
+        if (action === 'cancel') cancelled.push(...uploads().map(({ name }) => name));
         controlAll(action);
       };
       device.write({ first: 'one' });
@@ -1367,24 +1368,30 @@ describe('a large upload', () => {
       await device.settle();
       assertBoth({ first: 'one' });
 
-      const files = Object.fromEntries([...'1234567'].map((name) => [name, large.slice(CHUNK_SIZE) + name]));
-      device.write({ ...files, '../elsewhere/old': 'one' });
+      const files = Object.fromEntries([...'12345678'].map((name) => [name, large.slice(CHUNK_SIZE) + name]));
+      device.write(files);
+      await stage.upload('down', 'two');
       await device.settle();
-      stage.assertCloud({ first: 'one' });
-      assert.equal(uploads().length, action === 'pause' ? 3 : 0);
+      const rest = { first: 'one', down: 'two' };
+      stage.assertCloud(rest);
+      assert.equal(device.list()['down'], 'two');
+      const listed = uploads().map(({ name, isUploading }) => [cancelled.includes(name), isUploading]);
+      assert.deepEqual(listed, Array(3).fill([false, false]));
 
-      await stage.upload('down', 'one');
-      device.write({ up: 'two' });
-      device.move('../elsewhere', 'moved');
+      const [{ name, filePath }] = uploads();
+      device.engine.controlUpload(filePath, 'resume');
       await device.settle();
-      const later = { up: 'two', 'moved/': '', 'moved/old': 'one' };
-      stage.assertCloud({ first: 'one', down: 'one', ...(action === 'pause' ? { 'moved/': '' } : later) });
-      assert.equal(device.list()['down'], 'one');
+      stage.assertCloud({ ...rest, [name]: files[name] });
+      assert.equal(uploads().length, 3);
 
-      if (action === 'pause') controlAll('resume');
-      else await device.stop().then(() => device.start());
+      controlAll('resume');
       await device.settle();
-      assertBoth({ ...files, ...later, first: 'one', down: 'one', 'not compared yet': 'one' });
+      const isSent = ([one]: [string, string]) => !cancelled.includes(one);
+      stage.assertCloud({ ...rest, ...Object.fromEntries(Object.entries(files).filter(isSent)) });
+      await device.stop();
+      await device.start();
+      await device.settle();
+      assertBoth({ ...rest, ...files });
     });
 
   it("replaces no colleague's file that came while it was paused", async (test) => {

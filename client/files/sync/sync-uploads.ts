@@ -29,7 +29,7 @@ export class SyncUploads {
   }
 
   /** Those that wait for their turn are not listed. */
-  controlWaiting(action: 'pause' | 'resume' | 'cancel'): void {
+  controlWaiting(action: 'pause' | 'resume'): void {
     this.bridge?.[`${action}FileSync`]('');
   }
 

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { IPCFileUpload } from '@base/folder-sync';
-import { maxParallelUploads, UploadFileStateEnum } from '@core/models/files/upload-chunk';
+import { UploadFileStateEnum } from '@core/models/files/upload-chunk';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { ButtonComponent } from '@kit/button/button.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
@@ -135,8 +135,8 @@ export class CloudRightUploadComponent {
   }
 
   protected resumeUpload({ id, isSyncFile }: UploadRow): void {
-    if (!isSyncFile) this.queue.resumeUpload(id);
-    else if (this.uploading().length < maxParallelUploads) this.sync.resume(id);
+    if (isSyncFile) this.sync.resume(id);
+    else this.queue.resumeUpload(id);
   }
 
   protected cancelUpload({ id, isSyncFile }: UploadRow): void {
@@ -158,9 +158,9 @@ export class CloudRightUploadComponent {
     }
   }
 
-  /** With nothing but failed uploads it only empties the list: the sync tries them again. */
+  /** It ends what is listed. What waits in synced folders takes its place, paused: nobody has seen it yet. */
   protected cancelAll(): void {
-    if (this.isUploading() || this.resumable().length) this.sync.controlWaiting('cancel');
+    this.sync.controlWaiting('pause');
     this.queue.cancelAll();
     for (const { filePath } of this.sync.list()) this.sync.cancel(filePath);
   }

@@ -16,8 +16,6 @@ const MAX_SINGLE_LOOKS = 200;
 /** Decides when the two sides are compared: after local changes, after changes in the cloud, and after any doubt. */
 export class CloudWatcher {
   private lastChangeSyncId?: number;
-  /** When the last complete comparison began to read the folder. */
-  private scanTime = 0;
   /** Whatever the change list says. */
   private isComparisonDue = true;
   private hasFailed = false;
@@ -53,10 +51,6 @@ export class CloudWatcher {
       !this.root.fileWatcher.needsScan &&
       this.root.queue.isEmpty()
     );
-  }
-
-  get isComparing(): boolean {
-    return !!this.check && this.isComparisonDue;
   }
 
   start(): void {
@@ -178,8 +172,6 @@ export class CloudWatcher {
     const { root } = this;
     const { base, environment, queue, stopped } = root;
     const { platform, times } = environment;
-    // What is moved into the folder from now on may be older.
-    if (this.scanTime - times.settle > queue.cancelTime) queue.cancelTime = 0;
     if (this.lastChangeSyncId === undefined) SyncLogger.out(this, 'Starting initial comparing...');
     if (!this.hasFailed) {
       queue.forgetNews();
@@ -196,7 +188,6 @@ export class CloudWatcher {
     for (const note of [...base.uploadNotes.values()])
       if (!uploads.some(({ path }) => path === note.path)) await settleUpload(root, note, stopped);
 
-    const scanTime = environment.now().getTime();
     const local = await root.fileWatcher.scan();
     this.tellOfNames(local);
     // A move during the scan may have shown only one of its halves.
@@ -230,7 +221,6 @@ export class CloudWatcher {
       if (!local.isIncomplete && !local.unknown.has(path) && local.files.get(path)?.md5 !== md5)
         base.cancelled.delete(path);
     this.lastChangeSyncId = lastChangeSyncId;
-    this.scanTime = scanTime;
     this.newcomers = cloud.newcomers;
     this.isComparisonDue = plan.isPartial || cloud.isUnsettled;
     this.hasFailed ||= local.isIncomplete;

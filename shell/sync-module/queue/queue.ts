@@ -2,7 +2,6 @@ import { EventEmitter, once } from 'node:events';
 import { messageOf } from '../../host';
 import type { SyncNews } from '../environment';
 import { hasCode } from '../filetree/local-folder';
-import type { UploadControls } from '../models/file-upload';
 import { untilAborted } from '../services/transport';
 import { SyncLogger } from '../sync-logger';
 import type { SyncRoot } from '../sync-root';
@@ -17,10 +16,8 @@ const MAX_LISTED = 20;
 export class Queue {
   /** Paused ones included. */
   readonly currentFileUploads = new Set<UploadFile>();
-  /** The user has paused all uploads. The next three are listed as paused, and a later comparison finds the others again. */
+  /** The user holds back what waits. The next three are listed as paused, and a later comparison finds the others again. */
   isPaused = false;
-  /** When the user cancelled all uploads, until a comparison has found every version from before. */
-  cancelTime = 0;
   /** The next one comes last. */
   private queueItems: QueueOperation[] = [];
   private curItem?: QueueOperation;
@@ -57,17 +54,14 @@ export class Queue {
     this.told.clear();
   }
 
-  /** Reaches the uploads that are not listed yet, down to versions that no comparison has found. */
-  controlWaiting(action: keyof UploadControls): void {
-    const { cloudWatcher, environment } = this.root;
-    const hasUploads =
-      this.currentFileUploads.size > 0 || this.queueItems.some((one) => one instanceof UploadFile);
-    if (!hasUploads && !this.isPaused && !cloudWatcher.isComparing) return;
-    this.isPaused = action === 'pause';
-    cloudWatcher.compareBesideUploads();
-    if (action !== 'cancel') return;
-    this.cancelTime = environment.now().getTime();
-    for (const upload of this.currentFileUploads) upload.cancel();
+  pauseWaiting(): void {
+    const isUnlisted = (one: QueueOperation) => one instanceof UploadFile && !one.uploadFile;
+    this.isPaused ||= [...this.currentFileUploads, ...this.queueItems].some(isUnlisted);
+  }
+
+  resumeWaiting(): void {
+    if (this.isPaused) this.root.cloudWatcher.compareBesideUploads();
+    this.isPaused = false;
   }
 
   enqueue(operations: QueueOperation[]): void {

@@ -79,7 +79,6 @@ export class UploadFile extends QueueOperation implements UploadControls {
   }
 
   resume(): void {
-    if (this.root.queue.isPaused) this.root.queue.controlWaiting('resume');
     if (this.isOver) return this.root.cloudWatcher.compareSoon();
     this.update({ isUploading: true });
     this.onResume?.();
@@ -89,7 +88,7 @@ export class UploadFile extends QueueOperation implements UploadControls {
 
   /** This version is not sent before the next start. One that has failed only leaves the list: it is tried again. */
   cancel(): void {
-    const filePath = this.root.folder.absolute(this.path);
+    const { filePath } = this.uploadFile!;
     if (!this.isOver) {
       this.root.base.cancelled.set(this.path, this.file.md5);
       this.cancellation.abort(new Error('The upload was cancelled.'));
@@ -100,9 +99,7 @@ export class UploadFile extends QueueOperation implements UploadControls {
 
   private async upload(handle: FileHandle, folderId: number): Promise<void> {
     const { root, name, signal, replaces, knownIds } = this;
-    const { size, ctimeMs } = await handle.stat();
-    if (Math.floor(ctimeMs) <= root.queue.cancelTime) this.cancel();
-    signal.throwIfAborted();
+    const { size } = await handle.stat();
     await this.requireCloudUnchanged(folderId);
 
     const { path, md5, localId } = this.file;
