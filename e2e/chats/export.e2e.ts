@@ -7,6 +7,7 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
 import { row } from '../support/steps';
+import { expectToast } from '../support/toasts';
 
 const exportButton = (page: Page) => page.getByRole('button', { name: 'Export', exact: true });
 
@@ -167,7 +168,7 @@ test('the print page holds the newest 400 messages of its range when it is print
   const firstDay = await from.inputValue();
   await from.fill('31.02.2020');
   await exportButton(page).click();
-  await expect(exportButton(page)).toBeDisabled();
+  await expectToast(page, "This date can't be used");
   await from.fill(firstDay);
   await from.press('Enter');
 

@@ -3,6 +3,7 @@ import { demoAccounts } from '../../server/demo/demo';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
+import { expectToast } from '../support/toasts';
 
 const hits = (page: Page) => page.locator('app-global-search').getByRole('listitem');
 const toggleSearch = (page: Page) => page.getByRole('button', { name: 'Search in this chat' }).click();
@@ -37,11 +38,10 @@ test('a search in an encrypted chat finds words from weeks ago and jumps to them
   await expect(hits(page)).toHaveCount(0);
   await firstDay(page).fill('31.02.2026');
   await searchFor(page, 'gateway parallel');
-  const search = page.locator('app-global-search').getByRole('button', { name: 'Search', exact: true });
-  await expect(search).toBeDisabled();
+  await expectToast(page, "This date can't be used");
   await firstDay(page).fill(range);
   await page.keyboard.press('Enter');
-  await search.click();
+  await page.locator('app-global-search').getByRole('button', { name: 'Search', exact: true }).click();
 
   await hits(page).press('Enter');
   await expect(page.locator('app-chat').getByText('Gateways can run in parallel')).toBeInViewport();

@@ -10,6 +10,7 @@ import { bubble, openChat } from '../support/messages';
 import { signIn, signInWithForm } from '../support/sign-in';
 import { button, openedBy, press, savedBy } from '../support/steps';
 import { touch } from '../support/swipe';
+import { expectToast } from '../support/toasts';
 
 const [lene, mara] = demoAccounts;
 const refusal = { refuse: 'no_permission' };
@@ -199,11 +200,10 @@ test('a code from "Invite users" is listed and can be deleted', async ({ page, s
   const validity = page.getByRole('group', { name: 'Account validity' });
   await validity.locator('app-toggle button').click();
   await validity.getByRole('combobox').fill('31.06.2099');
-  await page.keyboard.press('Enter');
-  await expect(create).toBeDisabled();
+  await create.click();
+  await expectToast(page, "This date can't be used");
   await validity.getByRole('combobox').fill('30.06.2099');
   await page.keyboard.press('Enter');
-  await expect(create).toBeEnabled();
   const limit = page.getByRole('group', { name: 'Number of registrations' });
   await limit.locator('app-toggle button').click();
   await limit.getByRole('spinbutton').fill('0');

@@ -137,7 +137,8 @@ test('edits a user while the server is gone and back, invites them, and minds th
   const lastDay = await end.inputValue();
   await end.fill('31.06.2099');
   await end.press('Enter');
-  await expect(button(page, 'Save')).toBeDisabled();
+  await button(page, 'Save').click();
+  await expectToast(page, "This date can't be used");
   await end.fill(lastDay);
   await end.press('Enter');
   server.faults.every('/manage/edit_user', 'gone');
@@ -210,7 +211,7 @@ test('groups, limits and removes people in bulk', async ({ page, server }) => {
   for (const wrong of ['31.06.2099', '']) {
     await end.fill(wrong);
     await button(page, 'Save').click();
-    await expect(button(page, 'Save')).toBeDisabled();
+    await expectToast(page, "This date can't be used");
     await end.fill('30.06.2099');
   }
   await button(page, 'Save').click();

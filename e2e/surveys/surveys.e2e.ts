@@ -151,6 +151,22 @@ test('a survey goes from draft to deletion, and is answered from the chat', asyn
   await expect(row(page, 'Radios')).toBeVisible();
 });
 
+test('half a name keeps nobody from going back, but the survey does not go on without it', async ({
+  page,
+}) => {
+  await openSurveys(page);
+  await beginSurvey(page);
+  await forward(page, 'Invite');
+  await dialog(page).getByRole('searchbox').fill('ilse');
+  await expect(dialog(page).getByRole('option')).toHaveText([/Ilse/]);
+  await forward(page, 'Back to questions');
+  await expect(page.getByLabel("What's the question?")).toHaveValue('Where?');
+  await forward(page, 'Invite');
+  await dialog(page).getByRole('searchbox').fill('ilse');
+  await forward(page, 'Confirm');
+  await expectToast(page, '“ilse” has not been chosen');
+});
+
 test('whoever may invite nobody to a survey reads so, and keeps it as a draft', async ({ page, server }) => {
   const { roles } = server.state;
   for (const role of roles.filter(({ permissions }) => permissions.includes('create_polls')))

@@ -25,3 +25,7 @@ export const searchable = (text: string): string =>
 /** Whether a search for one piece of text finds this one. An empty search finds everything. */
 export const contains = (text: string, term: string): boolean =>
   searchable(text).includes(searchable(term).trim());
+
+/** A picker no longer lists what is chosen: whoever types its name again finds nothing, and lacks nothing. */
+export const isNamedAmong = (text: string, chosen: readonly { name: string }[]): boolean =>
+  chosen.some(({ name }) => text.split(/\s+/).every((word) => contains(name, word)));

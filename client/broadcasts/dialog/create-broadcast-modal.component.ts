@@ -17,7 +17,6 @@ import type { UserGroup } from '@core/models/people/user-group';
 import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
-import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { injectDialogError } from '@kit/modal/dialog-error';
@@ -87,7 +86,6 @@ export class CreateBroadcastModalComponent {
   private readonly outbox = inject(BroadcastOutboxService);
   private readonly lifetime = inject(DestroyRef);
   private readonly query = injectQuery();
-  private readonly hasChosenAll = injectChoiceCheck();
 
   protected readonly broadcast = this.service.broadcastToEdit$.value;
   protected readonly name = signal(this.broadcast.name);
@@ -121,7 +119,7 @@ export class CreateBroadcastModalComponent {
 
   /** Runs to its end also when the dialog is closed meanwhile. */
   protected async create(): Promise<void> {
-    if (!this.isComplete() || this.isLoading() || !this.hasChosenAll()) return;
+    if (!this.isComplete() || this.isLoading()) return;
     this.isLoading.set(true);
     this.error.set('');
     if (!this.broadcast.id) this.earlyTyping.collect();

@@ -9,7 +9,6 @@ import {
   linkedSignal,
   output,
   signal,
-  viewChildren,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { EventsService } from '@api/calendar/events.service';
@@ -20,7 +19,6 @@ import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
@@ -112,7 +110,6 @@ export class EventFormComponent {
   private readonly departed = inject(DepartedPeopleService);
   private readonly destroyRef = inject(DestroyRef);
   private readonly dialogs = injectDialogs();
-  private readonly hasChosenAll = injectChoiceCheck();
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly channels = injectOwnChannels();
 
@@ -153,14 +150,12 @@ export class EventFormComponent {
   protected readonly dateError = computed(() =>
     startDateBeforeEndDateValidations(this.value(), this.event()),
   );
-  private readonly datePickers = viewChildren(DateTimePickerComponent);
   protected readonly isValid = computed(
     () =>
       this.hasName() &&
       !!this.value().type &&
       channelTypeEventHasChannelsSelected(this.value()) &&
-      !this.dateError() &&
-      !this.datePickers().some((picker) => picker.isWrong()),
+      !this.dateError(),
   );
   protected readonly preventSubmission = signal(false);
   protected readonly dateModal = signal(false);
@@ -246,7 +241,7 @@ export class EventFormComponent {
   }
 
   protected async onSubmit(): Promise<void> {
-    if (!this.isValid() || this.preventSubmission() || !this.hasChosenAll()) return;
+    if (!this.isValid() || this.preventSubmission()) return;
     this.preventSubmission.set(true);
     const author: Author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
     const event = getEventFromEventForm(this.value(), author, this.event());

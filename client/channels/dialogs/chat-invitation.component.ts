@@ -8,7 +8,6 @@ import { type Feedback, FeedbackService } from '@core/services/feedback.service'
 import { selectPermissions } from '@core/store/permissions';
 import { EncryptionService } from '@crypto/encryption.service';
 import { RefusedSignatureService } from '@crypto/refused-signature.service';
-import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
@@ -72,7 +71,6 @@ export class ChatInvitationComponent {
   private readonly translate = inject(TranslateService);
   private readonly dialogs = injectDialogs();
   private readonly destroyRef = inject(DestroyRef);
-  private readonly hasChosenAll = injectChoiceCheck();
   protected readonly permissions = inject(Store).selectSignal(selectPermissions);
 
   protected readonly notices = notices;
@@ -84,7 +82,7 @@ export class ChatInvitationComponent {
 
   protected async submit(leftOut: readonly User[] = []): Promise<void> {
     const [users, groups] = [this.selectedUsers(), this.selectedGroups()];
-    if (this.isSending() || !(users.length || groups.length) || !this.hasChosenAll()) return;
+    if (this.isSending() || !(users.length || groups.length)) return;
     this.isSending.set(true);
     this.members.setChat(this.chat());
     const isSent = await firstValueFrom(

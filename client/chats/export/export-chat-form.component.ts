@@ -90,7 +90,6 @@ export class ExportChatFormComponent {
   protected readonly messages = computed(() => unlessFailed(this.preview.value()) ?? []);
   protected readonly archive = computed(() => unlessFailed(this.wholeChat.value()));
   private readonly datePickers = viewChildren(DateTimePickerComponent);
-  protected readonly hasWrongDate = computed(() => this.datePickers().some((picker) => picker.isWrong()));
   /** What there is to export is not known yet, as right after a date was typed. */
   protected readonly isPending = computed(
     () => this.reading().isLoading() || this.datePickers().some((picker) => picker.isOpen()),
@@ -122,7 +121,7 @@ export class ExportChatFormComponent {
       untracked(() => {
         this.isWanted.set(false);
         // Not while the screens are drawn: what is behind the dialog has to be hidden before it, or gets the focus.
-        if (this.canExport() && !this.hasWrongDate()) queueMicrotask(() => this.export());
+        if (this.canExport()) queueMicrotask(() => this.export());
       });
     });
   }

@@ -15,7 +15,6 @@ import {
   signal,
   untracked,
   viewChild,
-  viewChildren,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { MessageService } from '@api/messages/message.service';
@@ -29,6 +28,7 @@ import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.compone
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
+import { FormCare } from '@kit/modal/form-care';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
@@ -66,6 +66,7 @@ import { SearchSourcesService } from './search-sources.service';
   templateUrl: './global-search.component.html',
   styleUrl: './global-search.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [FormCare],
 })
 export class GlobalSearchComponent {
   /** Null searches all chats. */
@@ -78,6 +79,7 @@ export class GlobalSearchComponent {
   private readonly sources = inject(SearchSourcesService);
   private readonly day = inject(MidnightService).today;
   protected readonly selection = inject(MessageSelectionService);
+  protected readonly form = inject(FormCare);
 
   protected readonly today = computed(() => dayjs(this.day()).endOf('day').toDate());
   protected readonly contentId = contentId;
@@ -98,8 +100,6 @@ export class GlobalSearchComponent {
   protected readonly isConversation = computed(() => this.chat()?.type === ChatTypeEnum.Conversation);
   private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
   private readonly field = viewChild.required(SearchInputComponent);
-  private readonly datePickers = viewChildren(DateTimePickerComponent);
-  protected readonly hasWrongDate = computed(() => this.datePickers().some((picker) => picker.isWrong()));
 
   constructor() {
     const changes = inject(MessageChangesService);
@@ -137,7 +137,6 @@ export class GlobalSearchComponent {
   }
 
   protected startSearch(): void {
-    if (this.hasWrongDate()) return;
     void this.search.start(this.searchTerm(), this.sources.open(this.chat(), this.range()));
   }
 

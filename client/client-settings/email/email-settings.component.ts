@@ -11,7 +11,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { keepUnsavedWork } from '@kit/modal/unsaved-work';
+import { FormCare } from '@kit/modal/form-care';
 import { CardComponent } from '@kit/panels/card.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
@@ -78,7 +78,7 @@ export class EmailSettingsComponent {
   );
 
   constructor() {
-    keepUnsavedWork(this.canSave);
+    inject(FormCare).askWhile(this.canSave);
   }
 
   protected async saveEmailAdress(): Promise<void> {

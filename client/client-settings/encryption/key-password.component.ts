@@ -4,7 +4,7 @@ import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.comp
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { PasswordFormComponent } from '@kit/controls/password-form.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
-import { keepUnsavedWork } from '@kit/modal/unsaved-work';
+import { FormCare } from '@kit/modal/form-care';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { KeyGenerationProgressComponent } from '@widgets/key-progress/key-generation-progress.component';
@@ -102,7 +102,7 @@ export class KeyPasswordComponent {
   protected readonly canSubmit = computed(() => this.validationSucceed() && !!this.passCurr());
 
   constructor() {
-    keepUnsavedWork(() => this.canSubmit() && !this.isLoading());
+    inject(FormCare).askWhile(() => this.canSubmit() && !this.isLoading());
   }
 
   protected async changeKeyPassword(): Promise<void> {

@@ -1,5 +1,5 @@
-import { ChangeDetectionStrategy, Component, viewChild } from '@angular/core';
-import { keepUnsavedWork } from '@kit/modal/unsaved-work';
+import { ChangeDetectionStrategy, Component, inject, viewChild } from '@angular/core';
+import { FormCare } from '@kit/modal/form-care';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { ProxySettingsFormComponent } from '@widgets/proxy/proxy-settings-form.component';
@@ -19,6 +19,6 @@ export class ProxySettingsComponent {
   private readonly form = viewChild(ProxySettingsFormComponent);
 
   constructor() {
-    keepUnsavedWork(() => !!this.form()?.isEdited());
+    inject(FormCare).askWhile(() => !!this.form()?.isEdited());
   }
 }

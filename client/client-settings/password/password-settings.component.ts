@@ -8,7 +8,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { EnterNewPasswordComponent } from '@kit/controls/enter-new-password.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { PasswordFormComponent } from '@kit/controls/password-form.component';
-import { keepUnsavedWork } from '@kit/modal/unsaved-work';
+import { FormCare } from '@kit/modal/form-care';
 import { CardComponent } from '@kit/panels/card.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
@@ -116,7 +116,7 @@ export class PasswordSettingsComponent {
   );
 
   constructor() {
-    keepUnsavedWork(() => this.canSubmit() && !this.isSaving());
+    inject(FormCare).askWhile(() => this.canSubmit() && !this.isSaving());
   }
 
   protected async changePassword(): Promise<void> {

@@ -16,7 +16,7 @@ import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ImageChooserComponent } from '@kit/file-input/image-chooser.component';
 import { IconComponent } from '@kit/icon/icon.component';
 import { injectDialogs } from '@kit/modal/dialogs';
-import { keepUnsavedWork } from '@kit/modal/unsaved-work';
+import { FormCare } from '@kit/modal/form-care';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
@@ -90,7 +90,7 @@ export class ProfileInfoSettingsComponent {
     this.changeImage(this.account.storeProfileImage(picture));
 
   constructor() {
-    keepUnsavedWork(() => this.isStatusChanged() && !this.statusSetting.isSaving());
+    inject(FormCare).askWhile(() => this.isStatusChanged() && !this.statusSetting.isSaving());
   }
 
   /** The server chooses a picture, and deletes the one before it, which may be the user's own. */

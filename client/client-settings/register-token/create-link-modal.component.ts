@@ -7,7 +7,6 @@ import {
   linkedSignal,
   output,
   signal,
-  viewChild,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { UsersService } from '@api/users/users.service';
@@ -81,13 +80,11 @@ export class CreateLinkModalComponent {
   protected readonly isLimitValid = computed(
     () => !this.limitToggled() || (Number.isSafeInteger(Number(this.limit())) && Number(this.limit()) >= 1),
   );
-  private readonly datePicker = viewChild(DateTimePickerComponent);
   protected readonly isValid = computed(
     () =>
       this.selectedRoles().length > 0 &&
       this.isLimitValid() &&
-      (!this.validityToggled() || !!this.accountValidity()) &&
-      !this.datePicker()?.isWrong(),
+      (!this.validityToggled() || !!this.accountValidity()),
   );
   protected readonly isSending = signal(false);
   /** Translation key. */

@@ -3,7 +3,7 @@ import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { ToggleComponent } from '@kit/controls/toggle.component';
-import { keepUnsavedWork } from '@kit/modal/unsaved-work';
+import { FormCare } from '@kit/modal/form-care';
 import { CardComponent } from '@kit/panels/card.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
 import { Store } from '@ngrx/store';
@@ -47,7 +47,7 @@ export class VoipSettingsComponent {
   private readonly devices = viewChild(DeviceSettingsComponent);
 
   constructor() {
-    keepUnsavedWork(() => !!this.devices()?.isEdited());
+    inject(FormCare).askWhile(() => !!this.devices()?.isEdited());
     leaveUnless(this.isOffered);
   }
 

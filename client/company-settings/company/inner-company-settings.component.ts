@@ -17,7 +17,7 @@ import { RadioButtonComponent } from '@kit/controls/radio-button.component';
 import { loadedList } from '@kit/lists/loaded-list';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
-import { keepUnsavedWork } from '@kit/modal/unsaved-work';
+import { FormCare } from '@kit/modal/form-care';
 import { CardComponent } from '@kit/panels/card.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
@@ -109,7 +109,7 @@ export class InnerCompanySettingsComponent {
   );
 
   constructor() {
-    keepUnsavedWork(() => this.form.isEdited() && !this.isBusy());
+    inject(FormCare).askWhile(() => this.form.isEdited() && !this.isBusy());
     void this.load();
   }
 

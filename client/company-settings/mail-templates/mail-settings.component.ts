@@ -15,7 +15,8 @@ import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
-import { keepUnsavedWork, UnsavedWork } from '@kit/modal/unsaved-work';
+import { FormCare } from '@kit/modal/form-care';
+import { UnsavedWork } from '@kit/modal/unsaved-work';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -98,7 +99,7 @@ export class MailSettingsComponent {
   private readonly companyId = this.admin.companyId();
 
   constructor() {
-    keepUnsavedWork(() => !!this.openEditor()?.isEdited() && this.state() !== 'storing');
+    inject(FormCare).askWhile(() => !!this.openEditor()?.isEdited() && this.state() !== 'storing');
     void this.load();
   }
 

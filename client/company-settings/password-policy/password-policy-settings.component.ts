@@ -10,7 +10,7 @@ import { afterPress } from '@kit/controls/after-press';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
-import { keepUnsavedWork } from '@kit/modal/unsaved-work';
+import { FormCare } from '@kit/modal/form-care';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { CardComponent } from '@kit/panels/card.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
@@ -96,7 +96,7 @@ export class PasswordPolicySettingsComponent {
   private readonly tellLateRefusal = injectLateRefusal();
 
   constructor() {
-    keepUnsavedWork(() => !!this.saved() && !!this.changedKeys().length && !this.isSaving());
+    inject(FormCare).askWhile(() => !!this.saved() && !!this.changedKeys().length && !this.isSaving());
     const known = this.admin.selectedCompany().settings?.password_restrictions;
     if (known) this.show(known);
     else void this.load();

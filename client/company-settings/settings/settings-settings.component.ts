@@ -8,7 +8,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
-import { keepUnsavedWork } from '@kit/modal/unsaved-work';
+import { FormCare } from '@kit/modal/form-care';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SettingNoticeComponent } from '@kit/settings/setting-notice.component';
 import { SettingsPageComponent } from '@kit/settings/settings-page.component';
@@ -125,7 +125,7 @@ export class SettingsSettingsComponent {
   });
 
   constructor() {
-    keepUnsavedWork(() => this.hasChanges() && !this.isSaving());
+    inject(FormCare).askWhile(() => this.hasChanges() && !this.isSaving());
     void this.load();
   }
 

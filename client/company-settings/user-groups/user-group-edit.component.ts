@@ -11,7 +11,6 @@ import {
 import { UserGroup } from '@core/models/people/user-group';
 import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
-import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { AlertComponent } from '@kit/panels/alert.component';
@@ -53,7 +52,6 @@ export class UserGroupEditComponent implements OnInit {
   private readonly lifetime = inject(DestroyRef);
   private readonly query = injectQuery();
 
-  protected readonly hasChosenAll = injectChoiceCheck();
   protected readonly draft = injectGroupDraft();
   protected readonly state = signal<'loading' | 'loaded' | 'failed'>('loading');
   protected readonly isSaving = signal(false);
@@ -69,7 +67,6 @@ export class UserGroupEditComponent implements OnInit {
   }
 
   protected async submitEditing(): Promise<void> {
-    if (!this.hasChosenAll()) return;
     this.isSaving.set(true);
     const outcome = await this.draft.save();
     this.isSaving.set(false);

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, inject, output, signal } from '@ang
 import { Brands } from '@base/brands';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonComponent } from '@kit/button/button.component';
-import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component';
 import { WizardStepComponent } from '@kit/wizard/wizard-step.component';
@@ -38,7 +37,6 @@ import { injectGroupDraft, type SaveOutcome } from './group-draft';
 export class UserGroupWizardComponent {
   readonly closed = output<void>();
 
-  protected readonly hasChosenAll = injectChoiceCheck();
   protected readonly draft = injectGroupDraft();
   protected readonly isSaving = signal(false);
   protected readonly outcome = signal<SaveOutcome | null>(null);

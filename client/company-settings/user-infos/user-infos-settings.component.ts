@@ -5,7 +5,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { injectSharedEdits } from '@kit/modal/shared-edits';
-import { keepUnsavedWork } from '@kit/modal/unsaved-work';
+import { FormCare } from '@kit/modal/form-care';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
@@ -99,7 +99,7 @@ export class UserInfosSettingsComponent implements UserInfosPage {
   );
 
   constructor() {
-    keepUnsavedWork(() => !!this.changedAttributes().length && !this.isSaving());
+    inject(FormCare).askWhile(() => !!this.changedAttributes().length && !this.isSaving());
     effect(() => {
       this.attributes();
       this.tableManager.initialize();

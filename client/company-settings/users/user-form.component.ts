@@ -8,7 +8,6 @@ import {
   linkedSignal,
   output,
   signal,
-  viewChild,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { ManageService } from '@api/manage/manage.service';
@@ -21,7 +20,6 @@ import { userAttributeMaxLength } from '@core/models/people/user-attribute';
 import { UserGroup } from '@core/models/people/user-group';
 import { ApiError } from '@core/request/api-error';
 import { ButtonComponent } from '@kit/button/button.component';
-import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ElementInitDirective } from '@kit/directives/element-init.directive';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
@@ -142,15 +140,9 @@ export class UserFormComponent {
       this.permissions.adminViewCompanyRoles &&
       !this.selectedRoles().length,
   );
-  private readonly validity = viewChild(ValidityFieldComponent);
   protected readonly isValid = computed(
-    () =>
-      !!this.firstName().trim() &&
-      !!this.lastName().trim() &&
-      !this.lacksRole() &&
-      !this.validity()?.isWrong(),
+    () => !!this.firstName().trim() && !!this.lastName().trim() && !this.lacksRole(),
   );
-  private readonly hasChosenAll = injectChoiceCheck();
   private readonly changes = new UserChanges(this.manage, this.companyId);
   private readonly edits = injectSharedEdits<UserDraft>({
     firstName: `${TEXTS}.forename.label`,
@@ -167,7 +159,7 @@ export class UserFormComponent {
   }
 
   protected async onSubmit(): Promise<void> {
-    if (!this.isValid() || this.isLoading() || !this.hasChosenAll()) return;
+    if (!this.isValid() || this.isLoading()) return;
     this.isLoading.set(true);
     this.failures.set([]);
     const id = this.user().id || (this.result() ?? (await this.createUser()))?.user.id;

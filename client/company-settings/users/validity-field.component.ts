@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, model, viewChild } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input, model } from '@angular/core';
 import type { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ToggleComponent } from '@kit/controls/toggle.component';
@@ -52,9 +52,6 @@ export class ValidityFieldComponent {
   readonly disabled = input(false);
   readonly users = input.required<readonly User[]>();
   private readonly ownId = inject(TolvarinService).userInfo?.id;
-  private readonly picker = viewChild(DateTimePickerComponent);
-  /** What was typed is no day that may be chosen. `expiry` is still the one before it, and must not be saved. */
-  readonly isWrong = computed(() => !!this.picker()?.isWrong());
 
   protected readonly isOwn = computed(() => this.users().some(({ id }) => id && id === this.ownId));
   protected readonly startDate = new Date();

@@ -21,7 +21,6 @@ import type { CloudFile } from '@core/models/files/cloud-file';
 import { typeRefs } from '@core/models/files/file-types';
 import { selectCompanies } from '@core/store/companies';
 import { EncryptionService } from '@crypto/encryption.service';
-import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { TypeRefIconComponent } from '@kit/media/type-ref-icon.component';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
 import { ConvertSizePipe } from '@kit/text/convert-size.pipe';
@@ -63,7 +62,6 @@ export class FileShareComponent {
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly companies = inject(Store).selectSignal(selectCompanies);
   private readonly lifetime = inject(DestroyRef);
-  private readonly hasChosenAll = injectChoiceCheck();
 
   protected readonly typeRefs = typeRefs;
   protected readonly files = computed(() => [...(this.message()?.files ?? this.filesToShare())]);
@@ -86,7 +84,7 @@ export class FileShareComponent {
   };
 
   protected async send(): Promise<void> {
-    if (this.isSending() || !this.hasChosenAll()) return;
+    if (this.isSending()) return;
     this.isSending.set(true);
     this.failed.set([]);
     const files = await this.filesWithKey();

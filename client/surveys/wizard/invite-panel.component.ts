@@ -7,7 +7,6 @@ import {
   input,
   linkedSignal,
   signal,
-  viewChild,
 } from '@angular/core';
 import { contains } from '@base/text/searching';
 import { ChannelsService } from '@api/channels/channels.service';
@@ -18,7 +17,6 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
 import { ChipContainerComponent } from '@kit/chips/chip-container.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
-import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { SearchSelectComponent } from '@kit/controls/search-select.component';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -101,8 +99,6 @@ export function injectWritableChannels(): () => Observable<Chat[] | ApiError> {
 })
 export class InvitePanelComponent {
   readonly form = input.required<SurveyForm>();
-  private readonly hasChosenAll = injectChoiceCheck();
-  private readonly picker = viewChild(UserPickerComponent);
   protected readonly permissions = inject(Store).selectSignal(selectPermissions);
 
   protected readonly kinds = [SurveyInviteType.Channels, SurveyInviteType.Users];
@@ -125,8 +121,6 @@ export class InvitePanelComponent {
   );
 
   protected changeActiveTab(kind: SurveyInviteType): void {
-    // Whoever is not found among the people may be looking for a channel.
-    if (this.picker()?.offersSomebody() && !this.hasChosenAll()) return;
     this.form().activeInvitingTab = kind;
     this.searchText.set('');
   }

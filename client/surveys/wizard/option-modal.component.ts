@@ -1,12 +1,4 @@
-import {
-  ChangeDetectionStrategy,
-  Component,
-  type OnInit,
-  input,
-  output,
-  signal,
-  viewChildren,
-} from '@angular/core';
+import { ChangeDetectionStrategy, Component, type OnInit, input, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { daysOfOption, lastMinuteOfDay } from '@base/event-days';
 import type { SurveyAnswer, SurveyAnswerType } from '@core/models/surveys/survey';
@@ -94,8 +86,6 @@ export class OptionModalComponent implements OnInit {
   readonly answer = input<SurveyAnswer>();
   readonly closed = output<SurveyAnswer | undefined>();
 
-  private readonly datePickers = viewChildren(DateTimePickerComponent);
-
   protected readonly error = signal('');
   protected fields!: OptionFields;
   /** The earliest end that is offered. */
@@ -124,7 +114,6 @@ export class OptionModalComponent implements OnInit {
   }
 
   protected save(): void {
-    if (this.datePickers().some((picker) => picker.isWrong())) return;
     const result = verifyAnswerModel(this.type(), this.fields);
     if (typeof result === 'string') this.error.set(result);
     else this.closed.emit(result);

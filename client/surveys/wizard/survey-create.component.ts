@@ -10,7 +10,6 @@ import {
   input,
   signal,
   viewChild,
-  viewChildren,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
@@ -20,14 +19,13 @@ import { PollPrivacyType } from '@core/models/surveys/survey';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { FeedbackService } from '@core/services/feedback.service';
 import { selectPermissions } from '@core/store/permissions';
-import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { DateTimePickerComponent } from '@kit/date-time/date-time-picker.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard.component';
-import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { DIALOG_PARTS, ModalComponent } from '@kit/modal/dialog-parts';
 import { GONE, injectSharedEdits } from '@kit/modal/shared-edits';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SelectBoxComponent } from '@kit/selection/select-box.component';
@@ -95,8 +93,7 @@ export class SurveyCreateComponent implements OnInit {
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly writableChannels = injectWritableChannels();
   private readonly names = injectNames();
-  protected readonly hasChosenAll = injectChoiceCheck();
-  private readonly datePickers = viewChildren(DateTimePickerComponent);
+  private readonly dialog = viewChild.required<ModalComponent>('dialog');
   private readonly top = viewChild.required<ElementRef<HTMLElement>>('top');
 
   private readonly edits = injectSharedEdits<SurveyContent>(
@@ -164,13 +161,18 @@ export class SurveyCreateComponent implements OnInit {
     }
   }
 
+  /** Out of sight, what is unfinished would be forgotten. */
+  protected showParticipants(isShown: boolean): void {
+    if (this.dialog().form.isFinished()) this.editSurveyParticipantsTabActive.set(isShown);
+  }
+
   protected nextStep(form: SurveyForm): void {
     if (form.isRunning || this.actualStep() === STEPS.length) void this.saveStep(form, true);
     else this.jump2Step(form, this.actualStep() + 1);
   }
 
   protected jump2Step(form: SurveyForm, step: number): void {
-    if (this.isLoading() || !this.hasChosenAll()) return;
+    if (this.isLoading()) return;
     if (step <= this.actualStep() || this.verify(form, step)) this.wizard.goToIndex(step - 1);
   }
 
@@ -226,12 +228,7 @@ export class SurveyCreateComponent implements OnInit {
 
   /** Shows the first broken rule over the place where it can be mended. */
   private verify(form: SurveyForm, target: number, isDraft = false): boolean {
-    // The form still holds the date before it. The question about a draft covers the field, which says what is wrong.
-    if (this.datePickers().some((picker) => picker.isWrong())) {
-      this.errorMessage.set('owlDateTime.wrong');
-      return false;
-    }
-    if (!this.hasChosenAll()) return false;
+    if (!this.dialog().form.isFinished()) return false;
     const problem = form.verifySurveyModel(target, isDraft);
     if (!problem) return true;
     form.actualQuestion = problem.question ?? form.actualQuestion;

@@ -1,7 +1,7 @@
-import { ChangeDetectionStrategy, Component, computed, input, output, signal } from '@angular/core';
-import { askToStay } from '@base/leave-page';
+import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal } from '@angular/core';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
+import { FormCare } from '@kit/modal/form-care';
 import { hasEdits } from './survey-content';
 import type { SurveyForm } from './survey-form';
 
@@ -56,7 +56,6 @@ import type { SurveyForm } from './survey-form';
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { '(window:beforeunload)': 'askBeforeUnload($event)' },
 })
 export class SurveyOverlayCloseBtnComponent {
   /** None while it loads: then there is nothing to lose. */
@@ -69,13 +68,13 @@ export class SurveyOverlayCloseBtnComponent {
   protected readonly showWarningModal = signal(false);
   protected readonly isDraft = computed(() => this.form()?.details.status === 'draft');
 
+  constructor() {
+    inject(FormCare).askWhile(() => this.hasWork());
+  }
+
   checkBack(): void {
     if (this.hasWork()) this.showWarningModal.set(true);
     else this.onDiscard.emit();
-  }
-
-  protected askBeforeUnload(event: BeforeUnloadEvent): void {
-    if (this.hasWork()) askToStay(event);
   }
 
   private hasWork(): boolean {

@@ -12,6 +12,7 @@ import { ActivatedRoute, Router } from '@angular/router';
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { LockedDirective } from '../directives/locked.directive';
+import { FormCare } from '../modal/form-care';
 import { SpinnerComponent } from '../spinner/spinner.component';
 import { type BalloonPosition, TooltipDirective } from '../tooltip/tooltip.directive';
 import { buttonClasses, type ButtonEnum, ButtonSizeEnum, type ButtonTypeEnum } from './button-styles';
@@ -68,6 +69,7 @@ export class ButtonComponent {
   private readonly router = inject(Router);
   private readonly route = inject(ActivatedRoute, { optional: true });
   private readonly injector = inject(Injector);
+  private readonly form = inject(FormCare);
   /** Whether the screen does not show yet what the last press did. */
   private isPressed = false;
 
@@ -83,6 +85,8 @@ export class ButtonComponent {
     // Busy, not disabled: the focus stays. A form must not be sent a second time either, nor the next step taken by a
     // double click. While the page is busy, two taps come before "loading" does.
     if (this.loading() || this.isPressed || event.detail === 2) return event.preventDefault();
+    // Of a form's buttons, this look marks the one that saves or leads on.
+    if (this.buttonType() === 'containedButton' && !this.form.isFinished()) return event.preventDefault();
     this.isPressed = true;
     afterNextRender(() => (this.isPressed = false), { injector: this.injector });
     this.clicked.emit(true);

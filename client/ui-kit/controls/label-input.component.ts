@@ -15,6 +15,7 @@ import {
 import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconComponent } from '../icon/icon.component';
+import { FormCare } from '../modal/form-care';
 import { withLatinDigits } from '../text/latin-digits';
 import { afterPress } from './after-press';
 import { FormControlBase, provideFormControl } from './form-control';
@@ -58,9 +59,11 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   readonly emailError = input(false);
   /** For the browser's password store. */
   readonly autocomplete = input<string | null>();
+  /** The user sends the form. */
   readonly enter = output<void>();
   readonly cleared = output<void>();
   private readonly changes = inject(ChangeDetectorRef);
+  private readonly form = inject(FormCare);
 
   protected readonly value = signal('');
   protected readonly focus = signal(false);
@@ -138,7 +141,7 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   }
 
   protected releaseEnter(): void {
-    if (this.isEnterDown) this.enter.emit();
+    if (this.isEnterDown && this.form.isFinished()) this.enter.emit();
     this.isEnterDown = false;
   }
 

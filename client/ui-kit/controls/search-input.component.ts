@@ -21,6 +21,7 @@ import { Subject } from 'rxjs';
 import { typeAhead } from '../directives/typed-ahead';
 import type { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
+import { FormCare } from '../modal/form-care';
 import { FormControlBase, provideFormControl } from './form-control';
 
 /** A search field. It reports its text at once, and again when the typing pauses. */
@@ -82,6 +83,8 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
   readonly disabled = input(false);
   /** The list below is still being fetched for the text. */
   readonly isListLoading = input(false);
+  /** The list below is for choosing: whoever has typed a name takes it for chosen, so the form is not saved without it. */
+  readonly isForChoice = input(false);
   /** Folds down to its icon while it is empty and not in use. */
   readonly collapsible = input(false);
   readonly searchTermChange = output<string>();
@@ -109,6 +112,12 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
 
   constructor() {
     super();
+    inject(FormCare).refuseWhile(() => {
+      const field = this.field().nativeElement;
+      const name = field.value.trim();
+      if (!name || !this.isForChoice()) return null;
+      return { field, text: 'shared.components.choiceCheck', parameters: { name } };
+    });
     afterRenderEffect(() => {
       if (!this.focus()) return;
       const field = this.field().nativeElement;

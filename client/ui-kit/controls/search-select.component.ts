@@ -13,10 +13,10 @@ import {
   type TemplateRef,
   viewChild,
 } from '@angular/core';
+import { isNamedAmong } from '@base/text/searching';
 
 import { SelectionListComponent } from '../lists/selection-list.component';
 import { FieldPanel } from '../overlay/field-panel';
-import { isNamedAmong } from './choice-check';
 import { SearchInputComponent } from './search-input.component';
 
 /** A search field with the host's list of matches: below it, or in a panel that is open while the field is in use. */
@@ -26,7 +26,7 @@ import { SearchInputComponent } from './search-input.component';
   template: `
     <div [class.search-input-fix-top]="fixSearchToTop()">
       <app-search-input
-        [attr.data-for-choice]="hasToChoose() ? '' : null"
+        [isForChoice]="hasToChoose()"
         [class.hasFocus]="hasFocus()"
         [disabled]="disabled()"
         [searchAutomatically]="false"

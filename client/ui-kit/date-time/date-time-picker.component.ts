@@ -29,6 +29,7 @@ import { fromEvent, map, takeUntil } from 'rxjs';
 import { ButtonComponent } from '../button/button.component';
 import { FormControlBase, provideFormControl } from '../controls/form-control';
 import { IconComponent } from '../icon/icon.component';
+import { FormCare } from '../modal/form-care';
 import { BackLayers } from '../overlay/back-layers';
 import { createConnectedOverlay, directionOf, dropDownPositions } from '../overlay/connected-overlay';
 import { ActiveThemeService } from '../theme/active-theme.service';
@@ -74,6 +75,8 @@ function toDate(value: dayjs.ConfigType): Date | null {
   styleUrl: './date-time-picker.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [provideFormControl(() => DateTimePickerComponent)],
+  // The panel's buttons mend what the form around it would refuse.
+  viewProviders: [FormCare],
   host: { '[class.label]': '!!label()', '[class.open]': '!!overlay()', '[class.disabled]': 'disabled()' },
 })
 export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> implements OnDestroy {
@@ -126,7 +129,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   );
   protected readonly text = computed(() => this.adapter().format(this.defaultValue()));
   /** The field holds a text that is no date, or none that may be chosen. The value is still the one before it. */
-  readonly isWrong = linkedSignal({ source: this.text, computation: () => false });
+  protected readonly isWrong = linkedSignal({ source: this.text, computation: () => false });
   private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
   private readonly panel = viewChild.required<TemplateRef<void>>('panel');
   private readonly calendar = viewChild(DateCalendarComponent);
@@ -137,6 +140,9 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
 
   constructor() {
     super();
+    inject(FormCare, { skipSelf: true }).refuseWhile(() =>
+      this.isWrong() ? { field: this.field().nativeElement, text: 'owlDateTime.wrong' } : null,
+    );
     effect(() => {
       if (this.disabled()) untracked(() => this.close());
     });

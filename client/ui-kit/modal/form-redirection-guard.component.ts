@@ -12,7 +12,6 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { Store } from '@ngrx/store';
 
-import { askToStay } from '@base/leave-page';
 import { SetCurrentlyEditingFormAction } from '@core/store/currently-editing-form';
 
 import { injectDialogs } from './dialogs';
@@ -27,9 +26,8 @@ import { FormCare, LOSES_TEXT } from './form-care';
   template: '<ng-content />',
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [{ provide: FormCare, useExisting: forwardRef(() => FormRedirectionGuardComponent) }],
-  host: { '(window:beforeunload)': 'askBeforeUnload($event)' },
 })
-export class FormRedirectionGuardComponent implements FormCare, OnDestroy {
+export class FormRedirectionGuardComponent extends FormCare implements OnDestroy {
   readonly visible = model<boolean | null | undefined>(false);
   /** Keeps the form open when the address changes. */
   readonly disableAutomaticClosing = input(false);
@@ -42,6 +40,8 @@ export class FormRedirectionGuardComponent implements FormCare, OnDestroy {
   private written: Element | null = null;
 
   constructor() {
+    super();
+    this.askWhile(() => !!this.written && !!this.visible());
     inject(Router)
       .events.pipe(takeUntilDestroyed())
       .subscribe((event) => {
@@ -55,23 +55,15 @@ export class FormRedirectionGuardComponent implements FormCare, OnDestroy {
     this.announce(false);
   }
 
-  onInput({ target }: Event): void {
+  override onInput({ target }: Event): void {
     const field = target as Element;
     if (!field.matches('[role="searchbox"]')) this.written ??= field.closest('[role="dialog"]') ?? field;
   }
 
-  leave(close: () => void): void {
-    if (!this.isHalfWritten()) close();
+  override leave(close: () => void): void {
+    if (!this.isUnsaved()) close();
     // What has been sent can no longer be discarded.
     else if (!this.written?.querySelector('button[aria-busy="true"]')) void this.askAndClose(close);
-  }
-
-  protected askBeforeUnload(event: BeforeUnloadEvent): void {
-    if (this.isHalfWritten()) askToStay(event);
-  }
-
-  private isHalfWritten(): boolean {
-    return !!this.written && !!this.visible();
   }
 
   private async askAndClose(close: () => void): Promise<void> {

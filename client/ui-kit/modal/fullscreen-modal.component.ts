@@ -18,7 +18,7 @@ import { IconComponent } from '../icon/icon.component';
 import { injectBackLayer } from '../overlay/back-layers';
 import { rememberFocus } from '../overlay/focus-return';
 import { blockPageBehind } from '../overlay/modal-layers';
-import { FormCare } from './form-care';
+import { FormCare, provideDialogCare } from './form-care';
 
 let lastId = 0;
 
@@ -34,7 +34,7 @@ let lastId = 0;
         role="dialog"
         aria-modal="true"
         cdkTrapFocus
-        (input)="form?.onInput($event)"
+        (input)="form.onInput($event)"
         animate.enter="fade-enter"
         animate.leave="fade-leave"
       >
@@ -53,13 +53,14 @@ let lastId = 0;
   `,
   styleUrl: './fullscreen-modal.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [provideDialogCare()],
   host: { '(document:keydown.escape)': 'onEscape($event)' },
 })
 export class FullscreenModalComponent {
   readonly allowClose = input(true);
   readonly visible = model(true);
 
-  protected readonly form = inject(FormCare, { host: true, optional: true });
+  protected readonly form = inject(FormCare);
   private readonly document = inject(DOCUMENT);
   private readonly injector = inject(Injector);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -93,10 +94,7 @@ export class FullscreenModalComponent {
 
   /** Also for a button of the content: what was typed is asked about whichever way one leaves. */
   leave(): void {
-    const close = () => this.visible.set(false);
-    if (!this.allowClose()) return;
-    if (this.form) this.form.leave(close);
-    else close();
+    if (this.allowClose()) this.form.leave(() => this.visible.set(false));
   }
 
   /** The title is the host's: the first heading in the layer. */

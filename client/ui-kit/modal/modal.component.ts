@@ -29,7 +29,7 @@ import { catchLostFocus } from '../overlay/catch-lost-focus';
 import { rememberFocus } from '../overlay/focus-return';
 import { blockPageBehind } from '../overlay/modal-layers';
 import { ActiveThemeService } from '../theme/active-theme.service';
-import { FormCare } from './form-care';
+import { FormCare, provideDialogCare } from './form-care';
 
 let lastId = 0;
 
@@ -40,6 +40,7 @@ let lastId = 0;
   templateUrl: './modal.component.html',
   styleUrl: './modal.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [provideDialogCare()],
 })
 export class ModalComponent implements AfterViewInit, OnDestroy {
   /** Without it, neither Escape nor a button closes the dialog. */
@@ -70,7 +71,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   private readonly viewContainer = inject(ViewContainerRef);
   private readonly focusTraps = inject(FocusTrapFactory);
 
-  protected readonly form = inject(FormCare, { host: true, optional: true });
+  readonly form = inject(FormCare);
   protected readonly themes = inject(ActiveThemeService);
   protected readonly titleId = `modal-title-${++lastId}`;
   private readonly panel = viewChild.required<TemplateRef<void>>('panel');
@@ -131,9 +132,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   }
 
   closeModal(): void {
-    const close = () => this.close.emit();
-    if (this.form) this.form.leave(close);
-    else close();
+    this.form.leave(() => this.close.emit());
   }
 
   protected onEnter(event: Event): void {

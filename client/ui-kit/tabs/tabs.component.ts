@@ -3,10 +3,12 @@ import {
   ChangeDetectionStrategy,
   Component,
   contentChildren,
+  inject,
   input,
   model,
 } from '@angular/core';
 
+import { FormCare } from '../modal/form-care';
 import { TabsHeadComponent, TabsHeadItemComponent } from './tabs-head.component';
 
 /** One page of `app-tabs`. */
@@ -60,8 +62,7 @@ export class TabItemComponent {
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class TabsComponent implements AfterContentInit {
-  /** Asked before another tab is shown. Whoever refuses tells the user why. */
-  readonly mayLeave = input<() => boolean>(() => true);
+  private readonly form = inject(FormCare);
   protected readonly tabs = contentChildren(TabItemComponent);
 
   ngAfterContentInit(): void {
@@ -69,7 +70,8 @@ export class TabsComponent implements AfterContentInit {
   }
 
   selectTab(chosen: TabItemComponent): void {
-    if (!this.mayLeave()()) return;
+    // Out of sight, what is unfinished would be forgotten.
+    if (!this.form.isFinished()) return;
     for (const tab of this.tabs()) if (tab !== chosen) tab.active.set(false);
     chosen.active.set(true);
   }

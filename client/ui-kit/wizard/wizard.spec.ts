@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, signal, viewChild } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
+import { provideTranslateService } from '@ngx-translate/core';
 import { userEvent } from 'vitest/browser';
 
 import { TabItemComponent, TabsComponent } from '../tabs/tabs.component';
@@ -36,6 +37,8 @@ class PagesComponent {
   readonly isSecondActive = signal(false);
   readonly wizard = viewChild.required(WizardComponent);
 }
+
+beforeEach(() => TestBed.configureTestingModule({ providers: [provideTranslateService()] }));
 
 it('walks through steps that come and go, and takes the focus along', async () => {
   const fixture = TestBed.createComponent(PagesComponent);

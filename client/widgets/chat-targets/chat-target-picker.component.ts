@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, model, signal } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
+import { isNamedAmong } from '@base/text/searching';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
@@ -7,7 +8,6 @@ import { selectActiveCompanyChannels, selectConversations } from '@core/store/ch
 import { selectPermissions } from '@core/store/permissions';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { ChipContainerComponent } from '@kit/chips/chip-container.component';
-import { isNamedAmong } from '@kit/controls/choice-check';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { SelectScrollerItemComponent } from '@kit/lists/select-scroller-item.component';

@@ -18,6 +18,7 @@ import {
 } from '@angular/core';
 import { outputFromObservable, takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { bestFirst } from '@base/text/fuzzy-search';
+import { isNamedAmong } from '@base/text/searching';
 import { SearchFilter, UserPickerEndpoints } from '@core/models/people/user-search';
 import { type SortingEnum } from '@core/models/sorting';
 import type { User } from '@core/models/people/user';
@@ -32,7 +33,6 @@ import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { ChipContainerComponent } from '@kit/chips/chip-container.component';
 import type { ChipItem } from '@kit/chips/chip-name';
-import { isNamedAmong } from '@kit/controls/choice-check';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { InfiniteScrollDirective } from '@kit/directives/infinite-scroll.directive';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -170,16 +170,16 @@ export class UserPickerComponent implements OnInit {
     // Later pages only add to the end: rows must not move while somebody scrolls.
     return [...bestFirst(term, [...users.slice(0, PAGE_SIZE), ...groups]), ...users.slice(PAGE_SIZE)];
   });
-  /** Or may do so in a moment. */
-  readonly offersSomebody = computed(() => this.rows().length > 0 || this.listing.isBeginning());
   protected readonly hasToChoose = computed(
     () =>
-      this.offersSomebody() ||
-      !isNamedAmong(this.searchTerm(), [
-        ...this.chips(),
-        ...(this.usersToExclude() ?? []),
-        ...this.inChannel.items(),
-      ]),
+      !this.singleUserPicker() &&
+      (this.rows().length > 0 ||
+        this.listing.isBeginning() ||
+        !isNamedAmong(this.searchTerm(), [
+          ...this.chips(),
+          ...(this.usersToExclude() ?? []),
+          ...this.inChannel.items(),
+        ])),
   );
   protected readonly chips = computed((): ChipItem[] => [
     ...(this.showUsers() ? this.selectedUsers() : []),

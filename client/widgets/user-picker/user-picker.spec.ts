@@ -10,6 +10,7 @@ import { OnlineStatusService } from '@core/services/online-status.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { provideAppStore } from '@core/store/app-state';
 import { UserInfoAction, UserInfoActionType } from '@core/store/user-info';
+import { FormCare } from '@kit/modal/form-care';
 import { Store } from '@ngrx/store';
 import { provideTranslateService } from '@ngx-translate/core';
 import { userEvent } from 'vitest/browser';
@@ -142,7 +143,7 @@ describe('user picker', () => {
     const [ann, otherAnn] = people(10, 2);
     const { element, fixture, rows, answer, type } = await setUp();
     const field = element.querySelector('input')!;
-    const isOpen = () => !!element.querySelector('[data-for-choice]');
+    const isOpen = () => !TestBed.inject(FormCare).isFinished();
     await answer([ann, otherAnn]);
     // A busy page hears of the letters and the choice in one go.
     field.value = 'ann';

@@ -3,7 +3,6 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import type { User } from '@core/models/people/user';
 import { ButtonComponent } from '@kit/button/button.component';
-import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { chatLink } from '@messaging/chats/chat-title';
@@ -48,14 +47,13 @@ export class CreateConversationModalComponent {
   private readonly router = inject(Router);
   private readonly earlyTyping = inject(EarlyTypingService);
   private readonly destroyRef = inject(DestroyRef);
-  private readonly hasChosenAll = injectChoiceCheck();
 
   protected readonly limit = MOST_OTHERS;
   protected readonly selectedItems = signal<User[]>([]);
   protected readonly isCreating = signal(false);
 
   protected createConversation(): void {
-    if (!this.selectedItems().length || this.isCreating() || !this.hasChosenAll()) return;
+    if (!this.selectedItems().length || this.isCreating()) return;
     this.isCreating.set(true);
     this.earlyTyping.collect();
     this.chatActions

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, 
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { ChannelTypeEnum, Chat } from '@core/models/chats/chat';
 import { GeoLocation, type Message, MessageTypeEnum } from '@core/models/chats/message';
-import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import type { ChatTarget } from '@widgets/chat-targets/chat-target';
@@ -45,7 +44,6 @@ export class MsgShareComponent {
   private readonly sender = inject(SendToTargetsService);
   private readonly notices = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
-  private readonly hasChosenAll = injectChoiceCheck();
 
   protected readonly selectedItems = signal<readonly ChatTarget[]>([]);
   protected readonly failed = signal<readonly ChatTarget[]>([]);
@@ -64,7 +62,7 @@ export class MsgShareComponent {
   };
 
   protected async send(): Promise<void> {
-    if (this.isSending() || !this.hasChosenAll()) return;
+    if (this.isSending()) return;
     this.isSending.set(true);
     this.failed.set([]);
     const message = this.message();

@@ -8,7 +8,6 @@ import {
   linkedSignal,
   output,
   signal,
-  viewChild,
 } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import { layEdits } from '@base/lay-edits';
@@ -17,7 +16,6 @@ import { UserGroup } from '@core/models/people/user-group';
 import { ApiError } from '@core/request/api-error';
 import { AvatarWrapperComponent } from '@kit/avatar/avatar-wrapper.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
-import { injectChoiceCheck } from '@kit/controls/choice-check';
 import { loadedList } from '@kit/lists/loaded-list';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
@@ -170,7 +168,6 @@ export class EditMultipleUserComponent {
   private readonly manage = inject(ManageService);
   private readonly changes = new UserChanges(this.manage, this.companyId);
   private readonly lifetime = inject(DestroyRef);
-  private readonly hasChosenAll = injectChoiceCheck();
 
   /** Of one person, what they have is shown and edited. To several, something is added. */
   protected readonly onlyUser = computed(() =>
@@ -204,10 +201,9 @@ export class EditMultipleUserComponent {
       (user, _, [first]) => !isSameEnd(user.membershipExpiry, first.membershipExpiry),
     ),
   );
-  private readonly validity = viewChild(ValidityFieldComponent);
   protected readonly maySave = computed(() =>
     this.whatToEdit() === 'userValidity'
-      ? (this.hasChosenEnd() || !this.endsDiffer()) && !this.validity()?.isWrong()
+      ? this.hasChosenEnd() || !this.endsDiffer()
       : !this.lacksRole() &&
         ((!!this.onlyUser() && !this.groups.isLoading() && !this.groups.hasFailed()) ||
           this.shouldReplace() ||
@@ -226,8 +222,7 @@ export class EditMultipleUserComponent {
   );
 
   protected async save(): Promise<void> {
-    // A tap leaves the date field and presses the button before the screen can lock it.
-    if (this.isLoading() || !this.maySave() || !this.hasChosenAll()) return;
+    if (this.isLoading() || !this.maySave()) return;
     this.isLoading.set(true);
     this.refusal.set(
       await changeAll(this.manage, this.companyId, idsOf(this.selectedUsers()), (ids) => this.send(ids)),
