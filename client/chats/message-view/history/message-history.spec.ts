@@ -346,7 +346,7 @@ describe('MessageHistory', () => {
     history.noteDisconnect();
     const [missed, next] = [11, 12].map((id) => message(id, { unread: true }));
     server.messages.push(missed, next);
-    expect([history.isNext(next), history.add(next)]).toEqual([false, false]);
+    expect(history.add(next, true)).toBe(false);
     await history.catchUp(new Date(10_000));
     expect([ids(history), history.firstUnread()?.id]).toEqual([upTo(1, 12), 11]);
     server.fails = true;

@@ -115,21 +115,18 @@ export class MessageHistory {
     if (this.failed) await this.load(this.failed, true);
   }
 
-  /** Takes in a message that just arrived or was written here. False when it is there already or has no place yet. */
-  add(message: Message): boolean {
+  /**
+   * Takes in a message that just arrived or was written here. False when it is there already or has no place yet.
+   * Whoever looks on while it comes has not stopped reading.
+   */
+  add(message: Message, isWatched = false): boolean {
     // Shown before the first page, a new message would take the place of the oldest unread one.
     const isEarly = this.marksUnread && !!message.id;
     const waits = this.afterMissed && !!message.id;
-    if (this.hasNewest() && !isEarly && !waits) return this.merge([message]).length > 0;
+    if (this.hasNewest() && !isEarly && !waits) return this.merge([message], isWatched).length > 0;
     if (this.isLoading()) this.arrivals.push(message);
     this.afterMissed?.push(message);
     return false;
-  }
-
-  /** Whether it will stand at the end. One that comes late, or before missed ones, may belong further up. */
-  isNext({ microTime }: Message): boolean {
-    const isBehind = (message: Message) => isOnItsWay(message) || message.microTime > microTime;
-    return !this.afterMissed && !this.list().some(isBehind);
   }
 
   /** Puts a message in the place of the one with the given key. Where that has none, it is taken in like a new one. */
@@ -484,13 +481,14 @@ export class MessageHistory {
     return at > 0 && !(before && isUnread(before)) ? messages[at] : null;
   }
 
-  private merge(incoming: readonly Message[]): readonly Message[] {
+  private merge(incoming: readonly Message[], isWatched = false): readonly Message[] {
     const isFirstPage = !this.list().length;
     const { messages, added } = mergeMessages(this.list(), this.upToDate(incoming));
     this.list.set(messages);
     // First, because `onLoaded` may mark the messages as read.
     if (this.marksUnread) this.firstUnread.set(this.findFirstUnread());
-    else if (!isFirstPage) this.firstUnread.update((line) => this.findNextUnread(added) ?? line);
+    else if (!isFirstPage && !isWatched)
+      this.firstUnread.update((line) => this.findNextUnread(added) ?? line);
     if (added.length) this.onLoaded(added);
     return added;
   }

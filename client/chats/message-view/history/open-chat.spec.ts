@@ -81,7 +81,7 @@ describe('OpenChat', () => {
       .mockReturnValue(of({ items: [], received: 0 }))
       .mockReturnValueOnce(of({ items, received: 31, hiddenUnread: [1] }));
     const opened = await open(chat);
-    opened.look({ messages: items, hasEnd: true });
+    opened.look({ messages: items, showsNext: true });
     chats.applyChanges();
     expect([read(), chats.findChat(5, ChatTypeEnum.Conversation)?.unreadMessages]).toEqual([[1, 31], 0]);
   });
@@ -98,8 +98,8 @@ describe('OpenChat', () => {
     };
     const arrive = (id: number) => notifications$.next(message(id, { chat, unread: true }));
     const opened = await open(chat);
-    const look = (ids: number[], hasEnd = false) =>
-      opened.look({ messages: opened.history.messages().filter(({ id }) => ids.includes(id)), hasEnd });
+    const look = (ids: number[], showsNext = false) =>
+      opened.look({ messages: opened.history.messages().filter(({ id }) => ids.includes(id)), showsNext });
     // Nothing counts as read by being fetched.
     expect(api.getMessages).toHaveBeenLastCalledWith(chat, expect.objectContaining({ preview: true }));
     expect([read(), unread(), opened.history.firstUnread()?.id]).toEqual([[], 1, 2]);
@@ -113,6 +113,8 @@ describe('OpenChat', () => {
 
     look([2, 3], true);
     arrive(4);
+    expect([read(), unread(), opened.history.firstUnread()?.id]).toEqual([[2, 3], 0, 2]);
+    look([3, 4], true);
     expect([read(), unread(), opened.history.firstUnread()?.id]).toEqual([[2, 3, 4], 0, 2]);
     look([1]);
     for (const id of [5, 6, 7]) arrive(id);
@@ -156,17 +158,6 @@ describe('OpenChat', () => {
     expect(state()).toEqual([1, false]);
   });
 
-  it('takes no burst for read that may not fit on the screen', async () => {
-    const chat = conversation(5);
-    const opened = await open(chat);
-    opened.look({ messages: opened.history.messages(), hasEnd: true });
-    const { notifications$ } = harness.inject(SocketService);
-    for (const id of [3, 4, 5]) notifications$.next(message(id, { chat, unread: true }));
-    expect([read(), opened.history.firstUnread()?.id]).toEqual([[2, 3], 4]);
-    opened.look({ messages: opened.history.messages(), hasEnd: true });
-    expect([read(), opened.history.firstUnread()?.id]).toEqual([[2, 3, 4, 5], 2]);
-  });
-
   it('shows an arrival once, however often it is announced, and none of a chat with the same id', async () => {
     const opened = await open(conversation(5));
     const { notifications$ } = harness.inject(SocketService);
@@ -184,7 +175,7 @@ describe('OpenChat', () => {
     const written = message(0, { localId: 'mine', text: 'new', ownMessage: true, newMessage: true });
     const item = new MessageQueueItem(written);
     queue.add.mockReturnValue(item);
-    opened.look({ messages: opened.history.messages(), hasEnd: true });
+    opened.look({ messages: opened.history.messages(), showsNext: true });
     opened.send(written);
     expect(texts(opened)).toEqual(['1', '2', 'new']);
     expect(opened.history.firstUnread()).toBeNull();

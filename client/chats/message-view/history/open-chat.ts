@@ -51,8 +51,8 @@ const STATUS_AGE_MS = 60_000;
 /** The part of a list that is on the screen. */
 export interface Sight {
   messages: readonly Message[];
-  /** What comes next shows at once. */
-  hasEnd: boolean;
+  /** What others write next comes into sight. */
+  showsNext: boolean;
 }
 
 /**
@@ -87,8 +87,6 @@ export class OpenChat implements ChatView {
   private holdsUnread = false;
   /** undefined until the list has drawn something, as there may be no message yet. */
   private sight?: Sight;
-  /** Messages have arrived since then, and are yet to be drawn. Before them, the line stood here. */
-  private undrawn?: { line: Message | null };
   private isCovered = false;
   private isReadingAll = false;
   private readonly subscriptions = new Subscription();
@@ -231,12 +229,8 @@ export class OpenChat implements ChatView {
 
   /** Takes note of what the user has before them. */
   look(sight: Sight): void {
-    const { undrawn } = this;
     this.sight = sight;
-    this.undrawn = undefined;
     this.markRead();
-    // All that came is on the screen, so the user has not stopped reading.
-    if (undrawn && !this.history.countUnread()) this.history.firstUnread.set(undrawn.line);
   }
 
   send(message: Message): void {
@@ -322,19 +316,7 @@ export class OpenChat implements ChatView {
   }
 
   private receive(message: Message): void {
-    // Not first counted and drawn, as every number would change for a moment. The next one may not fit on the screen.
-    if (
-      !this.undrawn &&
-      this.history.isNext(message) &&
-      this.sight?.hasEnd &&
-      this.readingPlace.isReading(this.chat) &&
-      message.unread
-    ) {
-      message.unread = false;
-      this.socket.emitMessageRead(message.id);
-    }
-    this.undrawn ??= { line: this.history.firstUnread() };
-    const isNew = this.history.add(message) || !this.history.hasNewest();
+    const isNew = this.history.add(message, this.isWatched()) || !this.history.hasNewest();
     if (!isNew || message.ownMessage) return;
     this.hasNewMessages.set(true);
     const name = fullName(message.sender);
@@ -351,7 +333,12 @@ export class OpenChat implements ChatView {
       this.decryptedEarly.delete(id);
       if (readable && !decrypted) this.history.apply(newVersion(readable));
     }
-    this.count();
+    // Else the list is about to tell what it shows of them, and every number would change for a moment.
+    if (!this.isWatched()) this.count();
+  }
+
+  private isWatched(): boolean {
+    return !!this.sight?.showsNext && this.readingPlace.isReading(this.chat);
   }
 
   private markRead(): void {

@@ -95,9 +95,18 @@ describe('ChatScrollerComponent', () => {
   const open = async (inputs: Record<string, unknown>) => {
     for (const [name, value] of Object.entries({ chat: new Chat(), ...inputs }))
       fixture.componentRef.setInput(name, value);
+    fixture.componentInstance.inSight.subscribe((sight) => {
+      for (const message of sight.messages) message.unread = false;
+    });
     fixture.autoDetectChanges();
     scroller = fixture.nativeElement.querySelector('.scroller');
     await settled();
+  };
+  /** The latest of these messages has just arrived. */
+  const until = (last: number) => {
+    const list = messages(1, last);
+    list[last - 1].unread = true;
+    return list;
   };
 
   it('keeps the row being read while pages, quotes and pictures come in around it', async () => {
@@ -223,11 +232,11 @@ describe('ChatScrollerComponent', () => {
   it('shows a new message that is taller than the screen from its beginning, and any other whole', async () => {
     heights.set({ 51: 380, 52: 900 });
     await open({ messages: messages(1, 50) });
-    await set({ messages: messages(1, 51) });
-    expect(distanceToEnd()).toBe(0);
-    await set({ messages: messages(1, 52) });
+    await set({ messages: until(51) });
+    expect(distanceToEnd()).toBeLessThan(3);
+    await set({ messages: until(52) });
     expect(Math.round(topOf(52))).toBe(40);
-    await set({ messages: messages(1, 53) });
+    await set({ messages: until(53) });
     expect(Math.round(topOf(52))).toBe(40);
   });
 
@@ -239,16 +248,16 @@ describe('ChatScrollerComponent', () => {
     heights.set({ 0: 300 });
     await open({ messages: [...messages(1, 50), ...pictures] });
     expect(distanceToEnd()).toBe(0);
-    await set({ messages: [...messages(1, 51), ...pictures] });
+    await set({ messages: [...until(51), ...pictures] });
     expect(isInSight(51)).toBe(true);
-    await set({ messages: [...messages(1, 52), ...pictures] });
+    await set({ messages: [...until(52), ...pictures] });
     expect([isInSight(51), isInSight(52)]).toEqual([true, true]);
 
     const sent = pictures.map((picture, at) => Object.assign(new Message(), picture, { id: 53 + at }));
     heights.set({ 53: 300, 54: 300, 55: 300 });
     await set({ messages: [...messages(1, 52), ...sent] });
     expect(isInSight(52)).toBe(true);
-    await set({ messages: [...messages(1, 52), ...sent, ...messages(56, 56)] });
+    await set({ messages: [...until(52), ...sent, ...until(56).slice(-1)] });
     expect(distanceToEnd()).toBe(0);
   });
 

@@ -153,7 +153,7 @@ export class ChatScrollerComponent {
       const scroller = this.scroller().nativeElement;
       this.place = new ReadingPlace(scroller, () => this.rowElements().map((row) => row.nativeElement));
       onReachDown(scroller, () => {
-        if (this.isAtEnd() && this.loadedNewestMessage()) this.reachedEnd.emit();
+        if (this.hasEnd()) this.reachedEnd.emit();
       });
       observer.observe(scroller);
       observer.observe(this.content().nativeElement);
@@ -192,7 +192,7 @@ export class ChatScrollerComponent {
     const { messages, range } = this.view();
     const end = rowsAround(messages, messages.length);
     // Rows that are drawn already stay.
-    this.change({ followsEnd: true, restsAt: null, arrived: null, range: covers(range, end) ? range : end });
+    this.change({ follows: 'end', restsAt: null, range: covers(range, end) ? range : end });
     this.scroller().nativeElement.scrollTop = 0;
   }
 
@@ -211,10 +211,10 @@ export class ChatScrollerComponent {
   }
 
   protected onScroll(): void {
-    const followsEnd = this.isAtEnd() && this.loadedNewestMessage();
     const way = this.place.note();
-    this.change(way ? { followsEnd, restsAt: null, arrived: null } : { followsEnd });
-    if (way > 0 && followsEnd) this.reachedEnd.emit();
+    const follows = this.hasEnd() ? 'end' : 'nothing';
+    if (way) this.change({ follows, restsAt: null });
+    if (way > 0 && follows === 'end') this.reachedEnd.emit();
     this.drawWhatIsNear();
     this.tellPosition();
     this.isAtRest.set(false);
@@ -249,13 +249,13 @@ export class ChatScrollerComponent {
     if (!this.place || !this.messages().length) return;
     const { clientWidth, clientHeight } = this.scroller().nativeElement;
     // Behind another pane.
-    if (!clientWidth || !clientHeight) return this.inSight.emit({ messages: [], hasEnd: false });
+    if (!clientWidth || !clientHeight) return this.inSight.emit({ messages: [], showsNext: false });
     this.measure();
-    const { restsAt, arrived, followsEnd } = this.view();
+    const { restsAt, follows } = this.view();
     const searched = this.searchedMsgIndex();
-    const target = (searched && this.messages().find(({ id }) => id === searched)) || restsAt || arrived;
+    const target = (searched && this.messages().find(({ id }) => id === searched)) || restsAt;
     if (target && !this.moveTo(target)) return;
-    if (!target && followsEnd) this.place.moveToEnd();
+    if (!target && follows === 'end') this.place.moveToEnd();
     else if (!target) this.place.restore();
     this.drawWhatIsNear();
     this.tellPosition();
@@ -312,9 +312,10 @@ export class ChatScrollerComponent {
     const room = this.scroller().nativeElement.clientHeight - row.nativeElement.offsetHeight;
     this.place.moveTo(row.nativeElement, room < 0 ? LABEL_ZONE : Math.min(room, LEAD));
     const isSearched = target.id === this.searchedMsgIndex();
-    const followsEnd = this.isAtEnd() && this.loadedNewestMessage();
-    const isAboveOwn = target === this.view().arrived && room >= 0 && !followsEnd;
-    this.change({ followsEnd, arrived: isAboveOwn ? target : null, ...(isSearched && { restsAt: null }) });
+    const isAboveOwn =
+      !isSearched && room >= 0 && target === this.messages().findLast(({ ownMessage }) => !ownMessage);
+    const follows = this.hasEnd() ? 'end' : isAboveOwn && this.loadedNewestMessage() ? 'others' : 'nothing';
+    this.change({ follows, ...(isSearched && { restsAt: null }) });
     if (isSearched) this.highlight(target.id);
     return true;
   }
@@ -363,7 +364,7 @@ export class ChatScrollerComponent {
       !isBehindDialog &&
       Math.min(bottom, edges.bottom) - Math.max(top, edges.top) >= Math.min(height, SEEN_HEIGHT);
     const messages = rows.filter((_, at) => isSeen(places[at])).map(({ message }) => message);
-    this.inSight.emit({ messages, hasEnd: isAtEnd && !isBehindDialog && this.loadedNewestMessage() });
+    this.inSight.emit({ messages, showsNext: this.view().follows !== 'nothing' && !isBehindDialog });
   }
 
   /** The day at the upper edge, unless a label of the list stands there or there is only one day. */
@@ -385,5 +386,9 @@ export class ChatScrollerComponent {
 
   private isAtEnd(): boolean {
     return -this.scroller().nativeElement.scrollTop <= BOTTOM_ZONE;
+  }
+
+  private hasEnd(): boolean {
+    return this.isAtEnd() && this.loadedNewestMessage();
   }
 }

@@ -13,11 +13,10 @@ const atEnd: ListView = {
   messages: shown,
   range: { start: 80, end: 100 },
   phase: 'with reserve',
-  followsEnd: true,
+  follows: 'end',
   restsAt: null,
-  arrived: null,
 };
-const elsewhere = { ...atEnd, range: { start: 20, end: 40 }, followsEnd: false };
+const elsewhere: ListView = { ...atEnd, range: { start: 20, end: 40 }, follows: 'nothing' };
 
 describe('nextView', () => {
   it.each([
@@ -26,15 +25,16 @@ describe('nextView', () => {
     ['follows the end', atEnd, messages(101, 205), 0, { range: [181, 205], rest: undefined }],
     ['goes to the end of many', atEnd, messages(101, 400), 0, { range: [387, 400], rest: undefined }],
     ['stops at what was not seen', atEnd, messages(101, 400, 201), 201, { range: [187, 214], rest: 201 }],
-    ['begins with the first', atEnd, messages(101, 205, 202), 202, { range: [181, 205], rest: 201 }],
+    ['begins with the first new one', atEnd, messages(101, 205, 202), 0, { range: [181, 205], rest: 202 }],
+    ['also of many', atEnd, messages(101, 400, 201), 0, { range: [187, 214], rest: 201 }],
     ['passes what was seen', atEnd, messages(101, 205), 201, { range: [181, 205], rest: undefined }],
     ['keeps its rows', elsewhere, messages(51, 400, 201), 201, { range: [121, 140], rest: undefined }],
     ['starts anew with other messages', elsewhere, messages(1, 50), 0, { range: [37, 50], rest: undefined }],
   ])('%s', (_, view, list, line, expected) => {
-    const { range, restsAt, followsEnd } = nextView(view, list, withId(list, line));
+    const { range, restsAt, follows } = nextView(view, list, withId(list, line));
     const ids = list.slice(range.start, range.end).map(({ id }) => id);
     expect({ range: [ids[0], ids.at(-1)], rest: restsAt?.id }).toEqual(expected);
-    expect(followsEnd).toBe(view !== elsewhere || list.length === 50);
+    expect(follows).toBe(view !== elsewhere || list.length === 50 ? 'end' : 'nothing');
   });
 
   it('stays at what was not seen until the user has read it, also when more of it comes before', () => {
@@ -42,7 +42,7 @@ describe('nextView', () => {
     const resting = nextView(atEnd, gap, withId(gap, 301));
     expect(resting.restsAt?.id).toBe(301);
     const whole = messages(101, 400, 201);
-    const further = nextView({ ...resting, followsEnd: false }, whole, withId(whole, 201));
+    const further = nextView({ ...resting, follows: 'nothing' } as const, whole, withId(whole, 201));
     expect(further.restsAt?.id).toBe(201);
     for (const message of whole) message.unread = false;
     expect(nextView(further, [...whole], withId(whole, 201)).restsAt).toBeNull();
