@@ -200,6 +200,25 @@ describe('OpenChat', () => {
     expect(opened.history.firstUnread()).toBeNull();
   });
 
+  it('shows what waits to be sent before the server answers, and what is written meanwhile after it', async () => {
+    const [waiting, written] = ['waiting', 'written'].map((text) =>
+      message(0, { localId: text, text, verification: '' }),
+    );
+    queue.getChatPendingMessages.mockImplementation((_, listed: Message[]) =>
+      of(listed.length ? [] : [new MessageQueueItem(waiting)]),
+    );
+    const page$ = new Subject();
+    api.getMessages.mockReturnValue(page$);
+    const chat = conversation(5);
+    const opened = runInInjectionContext(TestBed.inject(Injector), () => new OpenChat(chat));
+    const loaded = opened.load();
+    opened.send(written);
+    expect(texts(opened)).toEqual(['waiting', 'written']);
+    page$.next({ items: [message(1)], received: 1 });
+    await loaded;
+    expect(texts(opened)).toEqual(['1', 'waiting', 'written']);
+  });
+
   it('fetches the lines about members who came or left, and keeps what it shows', async () => {
     const opened = await open(channel(5));
     api.getMessages.mockClear().mockReturnValue(of({ items: [message(3)], received: 1 }));

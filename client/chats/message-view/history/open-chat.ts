@@ -175,9 +175,7 @@ export class OpenChat implements ChatView {
 
   /** Loads the newest messages, and begins where the user stopped reading, unless that is too far back. */
   async load(): Promise<void> {
-    this.hasNewMessages.set(false);
-    this.leaveList();
-    if (await this.history.open(this.countedUnread())) {
+    if (await this.openEnd(this.countedUnread())) {
       this.noteWhatIsHeld();
       const { isMarkedAsUnread, membership } = this.chat;
       const isMarked = isMarkedAsUnread || membership.isMarkedAsUnread;
@@ -188,9 +186,7 @@ export class OpenChat implements ChatView {
 
   /** Leads from older messages to the newest ones. */
   async loadEnd(): Promise<void> {
-    this.hasNewMessages.set(false);
-    this.leaveList();
-    if (await this.history.open()) {
+    if (await this.openEnd()) {
       this.history.firstUnread.set(null);
       await this.readAll();
     }
@@ -263,6 +259,15 @@ export class OpenChat implements ChatView {
   close(): void {
     this.subscriptions.unsubscribe();
     this.history.close();
+  }
+
+  private openEnd(unread?: number): Promise<boolean> {
+    this.hasNewMessages.set(false);
+    this.leaveList();
+    const isLoaded = this.history.open(unread);
+    // What waits to be sent needs no answer of the server.
+    this.showPending();
+    return isLoaded;
   }
 
   private async fetchPage(options: MessagePaging): Promise<Page<Message> | ApiError> {

@@ -16,12 +16,21 @@ const atEnd: ListView = {
   follows: 'end',
   restsAt: null,
 };
+const waiting = [Object.assign(new Message(), { localId: 'waiting', ownMessage: true })];
+const unloaded: ListView = { ...atEnd, messages: waiting, range: { start: 0, end: 1 } };
 const elsewhere: ListView = { ...atEnd, range: { start: 20, end: 40 }, follows: 'nothing' };
 
 describe('nextView', () => {
   it.each([
     ['opens at the end', null, messages(1, 100), 0, { range: [87, 100], rest: undefined }],
     ['opens where the user stopped reading', null, messages(1, 100, 50), 50, { range: [36, 63], rest: 50 }],
+    [
+      'does so also after what waits to be sent',
+      unloaded,
+      [...messages(1, 99, 50), ...waiting],
+      50,
+      { range: [36, 63], rest: 50 },
+    ],
     ['follows the end', atEnd, messages(101, 205), 0, { range: [181, 205], rest: undefined }],
     ['goes to the end of many', atEnd, messages(101, 400), 0, { range: [387, 400], rest: undefined }],
     ['stops at what was not seen', atEnd, messages(101, 400, 201), 201, { range: [187, 214], rest: 201 }],

@@ -33,7 +33,9 @@ export function nextView(
   const placeOf = (one: Message | null | undefined) =>
     one ? messages.findLastIndex((message) => messageKey(message) === messageKey(one)) : -1;
   const lineAt = placeOf(line);
-  const kept = view && follow(view.range, view.messages, messages, messageKey);
+  // Before the first page, only what the user has written may be there.
+  const hasPage = view?.messages.some(({ id }) => id);
+  const kept = view && hasPage && follow(view.range, view.messages, messages, messageKey);
   if (!kept) {
     const range = rowsAround(messages, lineAt < 0 ? messages.length : lineAt);
     return { messages, range, phase: 'in sight', follows: 'end', restsAt: messages[lineAt] ?? null };
