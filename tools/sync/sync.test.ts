@@ -885,7 +885,7 @@ it('tells once of each name that keeps a file from being synced, and what was sy
   const { device } = await synced(test, { 'in/one': 'one' }, { tell, platform: 'linux' });
   const additions: Listing[] = [
     { 'in/Was nun?.txt': 'two', '.hidden': 'three' },
-    { '12:30': '' },
+    { '12\t30\n': '' },
     { 'A?': '', 'B?': '' },
   ];
   for (const files of additions) {
@@ -897,7 +897,7 @@ it('tells once of each name that keeps a file from being synced, and what was sy
   }
   assert.deepEqual(told.splice(0, 2), [
     ['badName', device.root, 'in/Was nun?.txt'],
-    ['badName', device.root, '12:30'],
+    ['badName', device.root, '12\t30\n'],
   ]);
   assert.deepEqual(
     told.splice(0).map(([news]) => news),
@@ -915,13 +915,16 @@ it('tells once of each name that keeps a file from being synced, and what was sy
 
 it('deletes nothing in the cloud when a name here can no longer be synced, and tells of each', async (test) => {
   const told: string[] = [];
-  const files = { 'A/in/1': 'one', 'A/2': 'two', '3': 'three', 'B/report.docx': 'four' };
+  const files = { 'A/in/1': 'one', 'A/2': 'two', '3': 'three', 'B/report.docx': 'four', cafe: 'six' };
   const { stage, device, assertBoth } = await synced(test, files, {
     platform: 'darwin',
     tell: (news, _, file) => told.push(news, file!),
   });
   const cloud = { ...files, 'A/': '', 'A/in/': '', 'B/': '' };
   device.move('3', 'Was nun?');
+  await device.settle();
+  const inLatin1 = Buffer.from(device.path('caf\u00e9'), 'latin1');
+  renameSync(device.path('cafe'), inLatin1);
   await device.settle();
   // Something else takes the folder's place.
   device.move('A', '2025:26');
@@ -930,13 +933,15 @@ it('deletes nothing in the cloud when a name here can no longer be synced, and t
   device.move('B/report.docx', 'B/.report.docx.icloud');
   for (let round = 0; round < 2; round++) await device.settle();
   stage.assertCloud({ ...cloud, 'A/new': 'five' });
-  assert.deepEqual(told, ['badName', 'Was nun?', 'badName', '2025:26']);
+  assert.deepEqual(told, ['badName', 'Was nun?', 'badName', 'caf\ufffd', 'badName', '2025:26']);
 
   device.move('Was nun?', 'Was nun');
+  renameSync(inLatin1, device.path('cafe'));
   device.move('B/.report.docx.icloud', 'B/report.docx');
   device.remove('2025:26');
   await device.settle();
-  assertBoth({ 'A/': '', 'A/new': 'five', 'B/': '', 'B/report.docx': 'four', 'Was nun': 'three' });
+  const rest = { 'B/': '', 'B/report.docx': 'four', 'Was nun': 'three', cafe: 'six' };
+  assertBoth({ 'A/': '', 'A/new': 'five', ...rest });
 });
 
 it('holds files on Windows whose names differ only in their Unicode form', async (test) => {

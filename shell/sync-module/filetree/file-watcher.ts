@@ -125,21 +125,24 @@ export class FileWatcher {
     const { fs, platform } = this.environment;
     // Before the listing, so that nothing falls between the two.
     if (!this.isPolling && (!path || !WATCHES_WHOLE_TREES)) watched.add(this.watch(path, localId));
-    const names = await fs.readdir(this.folder.absolute(path));
+    const place = this.folder.absolute(path);
+    const names = await fs.readdir(place, { encoding: 'buffer' });
     // Some disks are mounted only when they are listed.
-    const { dev } = await fs.lstat(this.folder.absolute(path), { bigint: true });
+    const { dev } = await fs.lstat(place, { bigint: true });
     const isDisk = dev !== (outerDisk ?? dev);
-    if (directory.isDisk && !isDisk && names.every((name) => isIgnored(name, platform)))
-      throw new Error('Its disk is not mounted.');
-    directory.isDisk = isDisk;
-    if (names.some((name) => isIgnored(name, platform) && !isSystemFile(name))) tree.holdingSkipped.add(path);
-    for (const name of names) {
-      if (hasBadName(name, platform)) await this.noteBadName(path + name, path + name, tree);
+    const waiting: string[] = [];
+    for (const bytes of names) {
+      const name = String(bytes);
+      const isBad = hasBadName(bytes, platform);
+      if (isBad) await this.noteBadName(path + name, Buffer.concat([Buffer.from(place + sep), bytes]), tree);
+      if (!isBad && !isIgnored(name, platform)) waiting.push(name);
+      else if (!isSystemFile(name)) tree.holdingSkipped.add(path);
       const offloaded = OFFLOADED.exec(name)?.[1];
       if (offloaded) tree.unknown.add(path + offloaded);
     }
+    if (directory.isDisk && !isDisk && !waiting.length) throw new Error('Its disk is not mounted.');
+    directory.isDisk = isDisk;
 
-    const waiting = names.filter((name) => !isIgnored(name, platform));
     const directories: [string, string][] = [];
     const readNext = async () => {
       for (let name; (name = waiting.pop()) !== undefined;) {
@@ -162,15 +165,16 @@ export class FileWatcher {
   }
 
   /** What was synced before it got such a name, or came into a folder that has one, is not deleted. */
-  private async noteBadName(badName: string, path: string, tree: LocalTree): Promise<void> {
+  private async noteBadName(badName: string, place: Buffer, tree: LocalTree): Promise<void> {
     const { fs } = this.environment;
-    await this.noteFailure(path, tree, async () => {
-      const status = await fs.lstat(this.folder.absolute(path), { bigint: true });
+    await this.noteFailure(badName, tree, async () => {
+      const status = await fs.lstat(place, { bigint: true });
       tree.unknownIds.add(localIdOf(status));
       tree.badNames.add(badName);
       if (!status.isDirectory()) return;
-      for (const name of await fs.readdir(this.folder.absolute(path)))
-        if (!IGNORE_PATH_REGEX.test(name)) await this.noteBadName(badName, `${path}/${name}`, tree);
+      for (const name of await fs.readdir(place, { encoding: 'buffer' }))
+        if (!IGNORE_PATH_REGEX.test(String(name)))
+          await this.noteBadName(badName, Buffer.concat([place, Buffer.from(sep), name]), tree);
     });
   }
 

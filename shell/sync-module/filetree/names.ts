@@ -1,4 +1,5 @@
 /** Paths below a sync root have "/" between their names on every system. A folder's ends with "/"; the root's is "". */
+import { isUtf8 } from 'node:buffer';
 import { posix } from 'node:path';
 import { cutToBytes, MAX_NAME_BYTES, sanitizeFilename } from '../../downloads/file-names';
 
@@ -6,15 +7,15 @@ export const MAX_DEPTH = 100;
 
 /** Tested against each name below the root, on both sides. */
 export const IGNORE_PATH_REGEX = /^\.|^~\$|thumbs\.db|^icon\r$|\.tmp$/i;
-const NOT_ON_WINDOWS = /[<>:"|?*\\]/g;
+const NOT_ON_WINDOWS = /[<>:"|?*\\\p{Cc}]/gu;
 const SYSTEM_FILE = /^(\.DS_Store|thumbs\.db|icon\r)$/i;
 
 export const isIgnored = (name: string, platform: NodeJS.Platform): boolean =>
   IGNORE_PATH_REGEX.test(name) || (platform !== 'win32' && name.search(NOT_ON_WINDOWS) >= 0);
 
-/** Whether an entry would be synced but for characters in its name, which Windows forbids. */
-export const hasBadName = (name: string, platform: NodeJS.Platform): boolean =>
-  !IGNORE_PATH_REGEX.test(name) && isIgnored(name, platform);
+/** Whether an entry would be synced but for its name: Windows forbids a character in it, or it is not in UTF-8. */
+export const hasBadName = (name: Buffer, platform: NodeJS.Platform): boolean =>
+  !IGNORE_PATH_REGEX.test(String(name)) && (!isUtf8(name) || isIgnored(String(name), platform));
 
 /** What a file manager leaves in a folder. It does not keep the folder from being removed. */
 export const isSystemFile = (name: string): boolean => SYSTEM_FILE.test(name);
