@@ -23,7 +23,7 @@ import {
   Track,
   VideoPresets,
 } from 'livekit-client';
-import { BehaviorSubject, filter, firstValueFrom, interval, Subscription } from 'rxjs';
+import { BehaviorSubject, firstValueFrom, interval, Subscription } from 'rxjs';
 import { elapsedTime } from '../elapsed-time';
 import { ActiveCallService } from '../engine/active-call.service';
 import { ScreenCapturerService } from '../screen/screen-capturer.service';
@@ -81,10 +81,11 @@ export class ConferenceService {
   readonly localParticipantScreensharing$ = this.screen.isPublished$.asObservable();
 
   constructor() {
-    // What the user says in a call is not meant for the conference. Afterwards they switch the microphone on themselves.
-    this.calls.$callState
-      .pipe(filter((state) => state === InternalCallState.Connecting))
-      .subscribe(() => this.microphone.stop());
+    // What the user says and shows in a call is not meant for the conference.
+    this.calls.$callState.subscribe((state) => {
+      if (state === InternalCallState.Connecting) for (const source of this.sources) source.hold();
+      if (state === InternalCallState.Idle) this.resume();
+    });
   }
 
   /** Whether the room was reached. Undefined if a conference is held already, or the user left meanwhile. */
@@ -193,9 +194,16 @@ export class ConferenceService {
         ({ participants }) => this.participants$.next(participants),
       ),
     );
+    this.microphone.isOnHold = this.micOnJoin;
+    this.camera.isOnHold = this.videoOnJoin;
     // A call may have been answered while the room was being reached.
-    if (this.micOnJoin && !this.calls.isTalking) void this.switchMic();
-    if (this.videoOnJoin) void this.switchWebcam();
+    if (!this.calls.isTalking) this.resume();
+  }
+
+  /** A shared screen stays off: browsers let the user choose it each time. */
+  private resume(): void {
+    if (this.microphone.isOnHold) void this.switchMic();
+    if (this.camera.isOnHold) void this.switchWebcam();
   }
 
   private switchWebcam(deviceId?: string): Promise<void> {

@@ -48,7 +48,7 @@ function setUp() {
   const showToastWithHtml = vi.fn(() => EMPTY);
   const support = {
     askForPermissionsAndReload: async () => undefined,
-    getDevices: async () => ({ audioInputId: 'a' }),
+    getDevices: async () => ({ audioInputId: 'a', videoInputId: 'v' }),
   };
   const calls = { $callState: new Subject<InternalCallState>(), isTalking: false };
   function createRoom() {
@@ -113,24 +113,41 @@ describe('a conference', () => {
     expect(track.stop).toHaveBeenCalled();
   });
 
-  it('does not overhear a call', async () => {
+  it('neither hears nor sees a call, and goes on afterwards with what was on', async () => {
     const { service, join, leave, publish, calls } = setUp();
-    const { stream } = new AudioContext().createMediaStreamDestination();
-    const opened = vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockResolvedValue(stream);
+    const tracks: MediaStreamTrack[] = [];
+    vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async (wanted) => {
+      const stream = wanted?.video
+        ? document.createElement('canvas').captureStream()
+        : new AudioContext().createMediaStreamDestination().stream;
+      tracks.push(...stream.getTracks());
+      return stream;
+    });
+    const expectOpen = (...kinds: string[]) =>
+      vi.waitFor(() => {
+        publish();
+        const open = tracks.filter(({ readyState }) => readyState === 'live').map(({ kind }) => kind);
+        expect(open.sort()).toEqual(kinds);
+      });
     await join();
     void service.toggleMicrophone();
-    await vi.waitFor(async () => {
-      publish();
-      expect(await firstValueFrom(service.localParticipantAudio$)).toBe(true);
-    });
-    calls.$callState.next(InternalCallState.Connecting);
-    expect(stream.getTracks()[0].readyState).toBe('ended');
+    void service.toggleWebcam();
+    await expectOpen('audio', 'video');
+    for (const _ of ['answered', 'the line is back']) calls.$callState.next(InternalCallState.Connecting);
+    await expectOpen();
+    calls.$callState.next(InternalCallState.Idle);
+    await expectOpen('audio', 'video');
 
     leave();
-    calls.isTalking = service.micOnJoin = true;
+    calls.$callState.next(InternalCallState.Idle);
+    await settle();
+    await expectOpen();
+    calls.isTalking = service.videoOnJoin = true;
     await join();
     await settle();
-    expect(opened).toHaveBeenCalledOnce();
+    await expectOpen();
+    calls.$callState.next(InternalCallState.Idle);
+    await expectOpen('video');
   });
 
   it('is joined once, not after leaving, and outlives the late end of the one before', async () => {

@@ -9,6 +9,8 @@ type Publisher = Pick<LocalParticipant, 'publishTrack' | 'unpublishTrack'>;
  */
 export class LocalSource {
   readonly isPublished$ = new BehaviorSubject(false);
+  /** Switched off for as long as the user talks in a call. */
+  isOnHold = false;
   private held?: { track: LocalTrack; publisher: Publisher };
   private newestRequest = 0;
 
@@ -26,6 +28,7 @@ export class LocalSource {
     open: (isWanted: () => boolean) => Promise<LocalTrack | null>,
   ): Promise<void> {
     const request = ++this.newestRequest;
+    this.isOnHold = false;
     const isWanted = () => request === this.newestRequest;
     const track = await open(isWanted);
     if (!track || !isWanted()) return track?.stop();
@@ -45,8 +48,15 @@ export class LocalSource {
     }
   }
 
+  hold(): void {
+    const wasOn = this.isOnHold || !!this.held;
+    this.stop();
+    this.isOnHold = wasOn;
+  }
+
   stop(): void {
     this.newestRequest++;
+    this.isOnHold = false;
     void this.release();
     this.isPublished$.next(false);
   }
