@@ -272,7 +272,7 @@ test('only what the user switched on is open, whatever becomes of the conference
 
   // The same seat is taken again, as by another window, so the server ends this stay.
   await page.evaluate(() => void new WebSocket((window as unknown as Watched).signalSocket.url));
-  await expect(page.getByText('The conference has ended')).toBeVisible();
+  await expect(page.getByText('You are no longer in the conference')).toBeVisible();
   await expect(button(page, 'Turn camera on')).toBeDisabled();
   await expectNoLiveTrack(page);
 });
@@ -295,7 +295,7 @@ test('somebody who is removed from the channel is out of its conference, camera 
     server.state.channels.find(({ name }) => name === 'control-room')!,
     userOf(server, 'Mara').id,
   );
-  await expect(mara.getByText('The conference has ended')).toBeVisible();
+  await expect(mara.getByText('You are no longer in the conference')).toBeVisible();
   await expectNoLiveTrack(mara);
   await expect(button(lene, '1 Participant(s)')).toBeVisible();
   // Nothing answers any more, as when a phone leaves the reach of its network.

@@ -64,7 +64,7 @@ export class ConferenceComponent {
       ? { id, type: chatType === 'channel' ? ChatTypeEnum.Channel : ChatTypeEnum.Conversation }
       : null;
   });
-  /** A room whose conference has ended stays until the user leaves it. */
+  /** A room that the user has dropped out of stays until they leave it. */
   protected readonly showRoom = linkedSignal({
     source: this.chat,
     computation: () => untracked(this.conference.isHeld),
