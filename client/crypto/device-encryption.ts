@@ -13,8 +13,6 @@ export abstract class DeviceEncryption {
   ): Promise<void>;
   /** To be awaited before the session ends: what was written last may have no copy of its key on the server yet. */
   abstract finishBackup(): Promise<void>;
-  /** Whether members who are logged out wait for keys that go with this session. False if that cannot be found out. */
-  abstract owesKeys(): Promise<boolean>;
   abstract isValidDeviceKeys(keys: unknown): keys is MxDeviceKeys;
   abstract verifySignature(
     signed: object,

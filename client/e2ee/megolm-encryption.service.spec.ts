@@ -251,10 +251,7 @@ describe('writing', () => {
     if (!text) devices.renewKeys(2);
     const [next] = await devices.add(2);
     await next.read(message);
-    if (text) {
-      await expectToRead(next, message, text);
-      return devices.until(async () => !(await ann.window.service.owesKeys()));
-    }
+    if (text) return expectToRead(next, message, text);
     const isOwed = ({ key }: Json) => key.startsWith('OwedKey/');
     await devices.until(async () => !(await stored(ann, IndexedDBStore.CryptoDB_GeneralDS)).some(isOwed));
     await expectToRead(next, await ann.write('later'), 'later');

@@ -89,15 +89,6 @@ export class MegolmEncryptionService {
     if (this.ready) await Promise.race([this.keystore.finish(), sleep(PATIENCE_MS)]);
   }
 
-  async owesKeys(): Promise<boolean> {
-    if (!this.ready) return false;
-    const answer = this.owedKeys.awaitsMembers().catch((error: unknown) => {
-      console.error('[ERROR] MegolmEncryptionService failed to look for owed keys', error);
-      return false;
-    });
-    return Promise.race([answer, sleep(PATIENCE_MS).then(() => false)]);
-  }
-
   async megolmEncryptMessage(chat: Chat, type: string, content: object): Promise<MegolmEncryptedContent> {
     await this.requireReady();
     await this.account.publishDeviceKeys();

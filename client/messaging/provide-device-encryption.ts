@@ -42,10 +42,6 @@ class LazyDeviceEncryption implements DeviceEncryption, MegolmEncryption, Megolm
     await this.service?.finishBackup();
   }
 
-  async owesKeys(): Promise<boolean> {
-    return !!(await this.service?.owesKeys());
-  }
-
   isValidDeviceKeys(keys: unknown): keys is MxDeviceKeys {
     return !!this.service?.isValidDeviceKeys(keys);
   }

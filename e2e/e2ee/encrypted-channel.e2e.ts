@@ -9,7 +9,6 @@ import { expectAccessible } from '../support/accessibility';
 import { expect, openPage, test } from '../support/fixtures';
 import { choose } from '../support/messages';
 import { logOut, type SignIn, signIn, signInWithForm } from '../support/sign-in';
-import { press } from '../support/steps';
 
 test.use({ serverSettings: { developerFlags: ['megolm'] } });
 
@@ -244,9 +243,6 @@ test('somebody who has logged out reads later what others wrote meanwhile', asyn
   await logOut(otherPage);
   await otherPage.locator('input[name=email]').waitFor();
   await write(page, 'Written meanwhile');
-  await page.evaluate(() => (location.hash = '/client-settings/sign-out'));
-  await press(page.locator('app-sign-out-settings'), 'Log out');
-  await expect(page.getByRole('dialog')).toContainText('Some members of encrypted channels are logged out.');
   await page.reload();
   await enter(otherPage, server, member, signInWithForm);
   for (const text of ['Written before', 'Written meanwhile'])

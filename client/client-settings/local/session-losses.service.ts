@@ -6,7 +6,6 @@ import { hasStayingSession } from '@core/storage/encrypted-local-storage';
 import { PersistedCollection } from '@core/storage/persisted-collection';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
-import { DeviceEncryption } from '@crypto/device-encryption';
 import { PendingUploadsService } from '@files/entries/pending-uploads';
 import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { TransferActivityService } from '@files/entries/transfer-activity';
@@ -22,7 +21,6 @@ type Drafts = Record<string, Record<string, string>>;
 export class SessionLossesService {
   private readonly dialogs = injectDialogs();
   private readonly session = inject(TolvarinService);
-  private readonly encryption = inject(DeviceEncryption);
   private readonly unsent = inject(UnsentMessagesService);
   private readonly uploads = inject(PendingUploadsService);
   private readonly recorder = inject(ScreenRecorder);
@@ -59,7 +57,6 @@ export class SessionLossesService {
     const folders = (await this.shell?.getSyncedFolders().catch(() => [])) ?? [];
     return [
       ...(lost.length ? [...lost, say('lost')] : []),
-      ...((await this.encryption.owesKeys()) ? [say('absent')] : []),
       ...(endsOther ? [say('other')] : []),
       ...(folders.length ? [say('syncs', { folders: folders.join(', ') })] : []),
     ].join(' ');

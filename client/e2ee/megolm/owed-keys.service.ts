@@ -81,15 +81,6 @@ export class OwedKeysService {
     this.sending.debounce(FIRST_WAIT_MS);
   }
 
-  /** Whether members without a device still wait for their next one. */
-  async awaitsMembers(): Promise<boolean> {
-    for (const { value } of await this.database.getSealedRecords(OWED)) {
-      const { absent = {} } = await this.database.unseal<OwedKey>(value);
-      if (Object.keys(absent).length) return true;
-    }
-    return false;
-  }
-
   private async sendAll(): Promise<void> {
     const round: Round = { unreachable: new Set(), devices: new Map() };
     let left = 0;

@@ -18,7 +18,6 @@ export default [
       libraryLoaded: false,
       init: nothing,
       finishBackup: () => Promise.resolve(),
-      owesKeys: () => Promise.resolve(false),
       isValidDeviceKeys: (_keys): _keys is never => false,
       verifySignature: () => Promise.resolve(false),
     }),
