@@ -178,39 +178,6 @@ describe('writing', () => {
     },
   );
 
-  it('sends no key to a removed member when the rest of that event could not be followed', async () => {
-    await ann.write('1');
-    failing('infos');
-    server.members.add(3);
-    server.setMember(2, false);
-    await ann.write('2');
-    expect(server.carried).toHaveLength(1);
-  });
-
-  it('sends no key to the members of another channel that was given the same room id', async () => {
-    const [mallory] = await devices.add(3);
-    await ann.write('1');
-    server.push('object_change', {
-      event: 'members_changed',
-      object: { id: 2, mx_room_id: ROOM },
-      users: [1, 2, 3],
-    });
-    await expectToRead(bob, await ann.write('2'), '2');
-    expect(server.carried.map(({ deviceId }) => deviceId)).not.toContain(mallory.mxDeviceId);
-  });
-
-  it.each([undefined, 'null', '{}', 'its keys'])(
-    'sends no key to a device that was removed, whatever the event says of its keys (%s)',
-    async (keys) => {
-      await ann.write('1');
-      const { user_id: mx_user_id } = bob.listed!.keys;
-      const mx_device_key = keys === 'its keys' ? JSON.stringify(bob.listed!.keys) : keys;
-      server.push('removed_mx_device', [{ mx_user_id, mx_device_id: bob.mxDeviceId, mx_device_key }]);
-      await ann.write('2');
-      expect(server.carried).toHaveLength(1);
-    },
-  );
-
   it.each(['late', 'dead'] as const)(
     'gives the key to the present members and devices after a sleep whose events are %s',
     async (line) => {
@@ -267,19 +234,6 @@ describe('writing', () => {
     const [next] = await devices.add(2);
     await next.read(message);
     await expectToRead(next, message, '2');
-  });
-
-  it('ignores a pushed device whose keys are not its own', async () => {
-    await ann.write('1');
-    const { keys } = bob.listed!;
-    const forged = { ...keys, device_id: 'X', keys: { 'ed25519:X': 'a', 'curve25519:X': 'b' } };
-    server.push('new_mx_device', [
-      { mx_user_id: keys.user_id, mx_device_id: 'X', mx_device_key: JSON.stringify(forged) },
-      { mx_user_id: userRef(1).mxId, mx_device_id: keys.device_id, mx_device_key: JSON.stringify(keys) },
-    ]);
-    expect(
-      listDevices(await ann.window.get(DeviceTrackerService).getDevicesInChat(server.chatFor(1))),
-    ).toHaveLength(2);
   });
 });
 
@@ -429,49 +383,6 @@ describe('history', () => {
     bob.restart();
     server.setMember(3, true);
     await expectToRead(guest, message, 'meanwhile');
-  });
-
-  it('reaches people who have no device yet when they are invited, but not once the invitation is gone', async () => {
-    server.properties.shareHistory = ChatHistorySharingTypes.All;
-    const old = await ann.write('old');
-    for (const id of [3, 4]) server.invitations.set(id, 1);
-    // An earlier promise that cannot be read any more holds up no other.
-    const damaged = { key: 'PromisedHistoryOf/', created: Date.now(), value: {} };
-    await ann.window.get(CryptoDatabase).put(IndexedDBStore.CryptoDB_GeneralDS, damaged);
-    await ann.window.service.megolmShareHistoryWithUsers(server.chatFor(1), [userRef(3), userRef(4)]);
-    server.invitations.delete(4);
-    ann.restart();
-    const [guest, stranger] = await devices.add(3, 4);
-    server.setMember(3, true);
-    await expectToRead(guest, old, 'old');
-    expect(server.carried.filter(({ deviceId }) => deviceId === stranger.mxDeviceId)).toEqual([]);
-  });
-
-  it('reaches the next device of somebody whose only one was lost before they were invited', async () => {
-    server.properties.shareHistory = ChatHistorySharingTypes.All;
-    const [lost] = await devices.add(3);
-    lost.stop();
-    const old = await ann.write('old');
-    server.invitations.set(3, 1);
-    await ann.window.service.megolmShareHistoryWithUsers(server.chatFor(1), [userRef(3)]);
-    const late = await bob.write('late');
-    const [guest] = await devices.add(3);
-    server.setMember(3, true);
-    await expectToRead(guest, old, 'old');
-    await expectToRead(guest, late, 'late');
-
-    // The server makes up another device, with a signing key that would vouch for it.
-    devices.renewKeys(3);
-    const [planted] = await devices.add(3);
-    await planted.read(old);
-    const sentTo = ({ mxDeviceId }: TestDevice) =>
-      server.carried.filter(({ deviceId }) => deviceId === mxDeviceId).map(({ message }) => message.content);
-    await devices.until(() =>
-      sentTo(ann).some(({ requesting_device_id }) => requesting_device_id === planted.mxDeviceId),
-    );
-    await ann.window.service.retrieveD2DMessages();
-    await devices.until(async () => !(await stored(ann, IndexedDBStore.CryptoDB_D2DMsgQueue)).length);
-    expect(sentTo(planted)).toEqual([]);
   });
 
   it('comes whole from an inviter whose new device has not shown it yet', async () => {

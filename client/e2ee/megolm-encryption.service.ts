@@ -13,7 +13,7 @@ import { MegolmKeyRequestService } from './megolm/megolm-key-request.service';
 import { MissingKeysService } from './megolm/missing-keys.service';
 import { type MegolmEncryptedContent, OutboundSessionsService } from './megolm/outbound-sessions.service';
 import { OwedKeysService } from './megolm/owed-keys.service';
-import { PromisedHistoryService } from './megolm/promised-history.service';
+import { RoomKeysService } from './megolm/room-keys.service';
 import { isValidDeviceKeys, type MxUserRef } from './model/devices';
 import { MxEvent, type WireEvent } from './model/mx-event';
 import { OlmAccountService } from './olm/olm-account.service';
@@ -38,7 +38,7 @@ export class MegolmEncryptionService {
   private readonly inbound = inject(InboundSessionsService);
   private readonly outbound = inject(OutboundSessionsService);
   private readonly decryption = inject(GroupDecryptionService);
-  private readonly promisedHistory = inject(PromisedHistoryService);
+  private readonly roomKeys = inject(RoomKeysService);
   private readonly owedKeys = inject(OwedKeysService);
   private readonly missingKeys = inject(MissingKeysService);
   private readonly requests = inject(MegolmKeyRequestService);
@@ -122,7 +122,8 @@ export class MegolmEncryptionService {
 
   async megolmShareHistoryWithUsers(chat: Chat, users: readonly MxUserRef[]): Promise<void> {
     await this.requireReady();
-    await this.promisedHistory.share(chat, users);
+    await this.missingKeys.fetchKeysOf(chat);
+    await this.roomKeys.megolmShareHistoryWithUsers(chat, users);
   }
 
   /** Nothing when the export has failed. */
@@ -166,7 +167,6 @@ export class MegolmEncryptionService {
     this.tracker.init(publicSigningKey);
     this.inbox.start();
     this.missingKeys.start();
-    this.promisedHistory.start();
     this.owedKeys.start();
     this.requests.sendQueuedRequests();
     this.ready = true;
@@ -177,7 +177,6 @@ export class MegolmEncryptionService {
       void this.inbox.retrieveD2DMessages().then(() => this.account.checkKeys());
       this.transport.startProcessingQueue();
       this.owedKeys.sendSoon();
-      this.promisedHistory.sendSoon();
     });
   }
 

@@ -249,16 +249,10 @@ test('somebody who has logged out reads later what others wrote meanwhile', asyn
     await expect(bubble(otherPage, text)).toBeVisible();
 });
 
-for (const way of [
-  'invited to',
-  'invited, before they have a device, to',
-  'invited, after they have lost their only device, to',
-  'let into',
-])
+for (const way of ['invited to', 'let into'])
   test(`somebody who is ${way} a channel that shares its history reads what was written before`, async ({
     page,
     otherPage,
-    browser,
     server,
   }) => {
     const { state } = server;
@@ -267,27 +261,20 @@ for (const way of [
       crypto_properties: { encryptionMethod: 'Megolm', shareHistory: 'all' },
     });
     const guestId = userOf(server, third).id;
-    const signInGuest = async (on = otherPage) => {
-      await signIn(on, third);
-      await expect.poll(() => state.mxDevicesByUser.get(guestId)[0]?.fallback_key).toBeTruthy();
-    };
-    const isEarly = way.includes('before');
-    const lost = way.includes('lost') && (await openPage(browser, server));
-    await Promise.all([enter(page, server, second), isEarly || signInGuest(lost || otherPage)]);
-    if (lost) await lost.context().close();
+    await Promise.all([enter(page, server, second), signIn(otherPage, third)]);
+    await expect.poll(() => state.mxDevicesByUser.get(guestId)[0]?.fallback_key).toBeTruthy();
     await write(page, 'Written before they came');
 
     const guest = await Client.signIn(server, third.email, third.password);
     const shared = page.waitForResponse('**/security/send_device_to_device_messages');
-    if (way !== 'let into') {
+    if (way === 'invited to') {
       await page.getByRole('link', { name: 'incident-vault' }).first().click({ button: 'right' });
       await page.getByRole('menuitem', { name: 'Invite members' }).click();
       await page.getByRole('option', { name: 'Mara Lindqvist' }).click();
       await page.getByRole('button', { name: 'Send invitation' }).click();
-      const invitation = () => state.invitesByChannel.get(channel.id)[0];
-      await (isEarly ? expect.poll(invitation).toBeTruthy() : shared);
-      await guest.call('/channels/acceptInvite', { invite_id: invitation().id });
-      if (isEarly || lost) await signInGuest();
+      await shared;
+      const [invitation] = state.invitesByChannel.get(channel.id);
+      await guest.call('/channels/acceptInvite', { invite_id: invitation.id });
     } else {
       await guest.call('/channels/join', { channel_id: channel.id, password: '' });
       await page.getByRole('button', { name: 'Notifications' }).click();

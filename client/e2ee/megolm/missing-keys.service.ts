@@ -3,6 +3,8 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { MessageService } from '@api/messages/message.service';
 import type { Chat } from '@core/models/chats/chat';
 import { keyRequestMergeWindowMs } from '@core/models/keys/room-keys';
+import { ApiError } from '@core/request/api-error';
+import { firstValueFrom } from 'rxjs';
 import { KeystoreService } from '../backup/keystore.service';
 import { DeviceTrackerService } from '../devices/device-tracker.service';
 import { addressOf, listDevices, MxAlgorithm } from '../model/devices';
@@ -59,15 +61,15 @@ export class MissingKeysService {
     });
   }
 
-  /** As if the user had read back through the chat: a new device has only the keys of what it has shown. */
+  /** As if the user had read back through the chat: a new device has only the keys of what it has shown. Never fails. */
   async fetchKeysOf(chat: Chat): Promise<void> {
     for (let offset = 0; offset < HISTORY_MESSAGES;) {
       const page = { limit: HISTORY_PAGE, offset, preview: true };
-      const { received } = await answerOf(this.messages.getMessages(chat, page));
-      if (!received) break;
-      offset += received;
+      const answer = await firstValueFrom(this.messages.getMessages(chat, page));
+      if (answer instanceof ApiError || !answer.received) break;
+      offset += answer.received;
     }
-    await this.turns.add(() => this.searchAll());
+    await this.search.run();
   }
 
   private async searchAll(): Promise<void> {

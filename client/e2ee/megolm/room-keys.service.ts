@@ -4,7 +4,6 @@ import { allPages } from '@api/page';
 import type { Chat } from '@core/models/chats/chat';
 import { KeyRequestState } from '@core/models/keys/room-keys';
 import { DeviceTrackerService } from '../devices/device-tracker.service';
-import { isVouchedFor } from '../devices/genuine-device';
 import { areTexts, listDevices, MxAlgorithm, type MxUserRef, type UserDevice } from '../model/devices';
 import type { MxEvent, RoomKeyRequest } from '../model/mx-event';
 import { MxEventType } from '../model/mx-event-type';
@@ -18,7 +17,6 @@ import { OlmAccountService } from '../olm/olm-account.service';
 import { answerOf } from '../platform/answer';
 import { Task } from '../platform/timers';
 import { DeviceToDeviceMessageService } from '../transport/device-to-device-message.service';
-import { HistoryGuestsService } from './history-guests.service';
 import { InboundSessionsService, type MegolmSessionRecord } from './inbound-sessions.service';
 import { MegolmKeyRequestService } from './megolm-key-request.service';
 import { OutboundSessionsService, sharesHistory } from './outbound-sessions.service';
@@ -44,7 +42,6 @@ export class RoomKeysService {
   private readonly outbound = inject(OutboundSessionsService);
   private readonly requests = inject(MegolmKeyRequestService);
   private readonly owedKeys = inject(OwedKeysService);
-  private readonly guests = inject(HistoryGuestsService);
 
   /** Of the user's other devices, for keys that this one lacks; by session and device. */
   private readonly openRequests = new Map<string, RoomKeyRequest>();
@@ -90,9 +87,11 @@ export class RoomKeysService {
       .filter(({ sharedHistory }) => sharedHistory)
       .sort((a, b) => a.creationDate - b.creationDate)
       .slice(-count);
-    const devices = listDevices(await this.tracker.getUsersDevices(users, true));
+    // Later than the sessions, so that no key goes out which was made after somebody has been removed again.
+    const devices = listDevices(await this.tracker.getDevicesInChat(chat, true)).filter(({ userId }) =>
+      users.some(({ id }) => id === userId.id),
+    );
     for (const record of shared) await this.forward(record, devices, chat);
-    await this.guests.add(chat.mxRoomId, users);
   }
 
   private async onChatKeyForwarded(event: MxEvent): Promise<void> {
@@ -136,26 +135,20 @@ export class RoomKeysService {
     );
   }
 
-  /**
-   * Another user's device gets a key again if this window has sent it there before. Shared history it also gets if its
-   * owner has had that from here and has signed the device. Either way it must be in the chat.
-   */
+  /** Another user's device gets a key again if this window has sent it there before, and it is still in the chat. */
   private async findEntitledDevice(
-    { sessionId, room_id, sharedHistory }: MegolmSessionRecord,
+    { sessionId, room_id }: MegolmSessionRecord,
     mxId: string,
     deviceId: string,
   ) {
     const info = this.outbound.megolmOutboundSessionsInfos.get(sessionId);
-    const guestKey = sharedHistory ? await this.guests.signingKeyOf(room_id, mxId) : null;
-    if (!guestKey && !info?.sharedWithDevices.keys().some((user) => user.mxId === mxId)) return null;
+    if (!info) return null;
     const chat = await answerOf(this.channels.infos(room_id));
     if (!chat?.membership.isMember) return null;
-    const device = listDevices(await this.tracker.getDevicesInChat(chat)).find(
-      ({ userId, deviceInfo }) => userId.mxId === mxId && deviceInfo.deviceId === deviceId,
+    return listDevices(await this.tracker.getDevicesInChat(chat)).find(
+      (device) =>
+        device.userId.mxId === mxId && device.deviceInfo.deviceId === deviceId && info.isSharedWith(device),
     );
-    if (!device || info?.isSharedWith(device)) return device;
-    if (!guestKey || !sharesHistory(chat)) return null;
-    return (await isVouchedFor(device.deviceInfo, device.userId, guestKey)) ? device : null;
   }
 
   /** Devices that cannot be reached yet get it later, if a chat is given. */

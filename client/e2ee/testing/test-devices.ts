@@ -22,13 +22,11 @@ import { DeviceTrackerService } from '../devices/device-tracker.service';
 import { TrackedState } from '../devices/tracked-state';
 import { MegolmEncryptionService } from '../megolm-encryption.service';
 import { GroupDecryptionService } from '../megolm/group-decryption.service';
-import { HistoryGuestsService } from '../megolm/history-guests.service';
 import { InboundSessionsService } from '../megolm/inbound-sessions.service';
 import { MegolmKeyRequestService } from '../megolm/megolm-key-request.service';
 import { MissingKeysService } from '../megolm/missing-keys.service';
 import { OutboundSessionsService } from '../megolm/outbound-sessions.service';
 import { OwedKeysService } from '../megolm/owed-keys.service';
-import { PromisedHistoryService } from '../megolm/promised-history.service';
 import { RoomKeysService } from '../megolm/room-keys.service';
 import type { WireEvent } from '../model/mx-event';
 import { OlmAccountService } from '../olm/olm-account.service';
@@ -49,14 +47,7 @@ const SERVICES = [
     OutboundSessionsService,
     RoomKeysService,
   ],
-  ...[
-    GroupDecryptionService,
-    MissingKeysService,
-    MegolmKeyRequestService,
-    OwedKeysService,
-    PromisedHistoryService,
-    HistoryGuestsService,
-  ],
+  ...[GroupDecryptionService, MissingKeysService, MegolmKeyRequestService, OwedKeysService],
   ...[KeystoreService, KeyFileService],
 ];
 const HOUR_MS = 60 * 60 * 1000;
