@@ -45,7 +45,6 @@ it.each([
     const [random, luck] = [randomNumbers(seed), randomNumbers(-seed)];
     const pick = <T>(items: readonly T[], draw = random): T => items[Math.floor(draw() * items.length)];
     const server = new DeviceServer([1, 2, 3], policy);
-    server.namesChannel = seed % 2 > 0;
     server.properties.rotateAfterMessages = 4;
     devices = new TestDevices(server);
     const signedIn = new Set(await devices.add(1, 1, 2, 3, 4, 5));

@@ -1,20 +1,19 @@
 import { inject, Injectable } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
 import { allPages } from '@api/page';
-import { UsersService } from '@api/users/users.service';
 import { PromiseCache } from '@base/promise-cache';
 import { ChannelMembersFilter, ChatHistorySharingTypes } from '@core/models/chats/chat';
 import { DeviceVerification, type MxDeviceInfo } from '@core/models/keys/mx-device-info';
-import { integer, type Json, listOfValues } from '@core/models/reading';
+import { type Json, listOfValues } from '@core/models/reading';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import { SecurityService } from '@crypto/security.service';
 import { Subject } from 'rxjs';
-import { type DevicesByUser, isValidDeviceKeys, type MxUserRef } from '../model/devices';
+import { type DevicesByUser, type MxUserRef } from '../model/devices';
 import { JsonKeyMap } from '../model/json-key-map';
 import { OlmAccountService } from '../olm/olm-account.service';
 import { answerOf } from '../platform/answer';
 import { Sequence, Task } from '../platform/timers';
-import { deviceOf, genuineDeviceOf, isVouchedFor } from './genuine-device';
+import { deviceOf, isVouchedFor } from './genuine-device';
 import { type TrackedChatRecord, TrackedState } from './tracked-state';
 
 const MEMBER_PAGE = 100;
@@ -34,7 +33,6 @@ export interface ChatToTrack {
 @Injectable({ providedIn: 'root' })
 export class DeviceTrackerService {
   private readonly channels = inject(ChannelsService);
-  private readonly people = inject(UsersService);
   private readonly security = inject(SecurityService);
   private readonly push = inject(SocketConnectionService);
   private readonly account = inject(OlmAccountService);
@@ -42,6 +40,8 @@ export class DeviceTrackerService {
 
   /** A device of the user has come, or has been signed with their present keys: it may hold keys that others lack. */
   readonly ownDeviceVerified$ = new Subject<void>();
+  /** The Matrix id of a chat. */
+  readonly membersChanged$ = new Subject<string>();
 
   private publicSigningKey!: CryptoKey;
   /** False while events may have been missed: a chat's members and devices are then asked for at every use. */
@@ -63,12 +63,12 @@ export class DeviceTrackerService {
       await this.verifyAgain();
     });
     void this.refresh();
+    // Events are unsigned, so they only say what to ask the server for again.
     for (const name of [SocketEvent.NewMxDevice, SocketEvent.RemovedMxDevice])
-      this.push.on(name, (records: Json) =>
-        this.inTurn(() => this.onDevicesChanged(listOfValues(records), name === SocketEvent.RemovedMxDevice)),
-      );
+      this.push.on(name, (records: Json) => this.inTurn(() => this.onDevicesChanged(listOfValues(records))));
     this.push.on(SocketEvent.ObjectChange, (change: Json) => {
-      if (change?.event === 'members_changed') this.inTurn(() => this.onMembersChanged(change));
+      if (change?.event === 'members_changed')
+        this.inTurn(() => this.onMembersChanged(change.object?.mx_room_id));
     });
     this.push.connected$.subscribe((isConnected) => {
       this.isCurrent = false;
@@ -258,48 +258,17 @@ export class DeviceTrackerService {
     await this.lookUp(grown, true);
   }
 
-  private async onDevicesChanged(records: readonly Json[], areRemoved: boolean): Promise<void> {
+  private async onDevicesChanged(records: readonly Json[]): Promise<void> {
     const { user: self } = this.account;
-    // The list may have been forgotten, and the other device may hold keys that messages wait for.
-    if (records.some((record) => record?.mx_user_id === self.mxId)) await this.lookUp([self], true);
-    for (const record of records) {
-      const tracked = record?.mx_user_id !== self.mxId && this.state.users.get(record?.mx_user_id);
-      if (!tracked || !record.mx_device_id) continue;
-      const { user, devices } = tracked;
-      const keys = parse(record.mx_device_key);
-      if (areRemoved || !isValidDeviceKeys(keys)) {
-        const others = devices.filter(({ deviceId }) => deviceId !== record.mx_device_id);
-        this.state.setTrackedUser(user, others);
-        continue;
-      }
-      const added = genuineDeviceOf(keys, user.mxId);
-      if (!added || added.deviceId !== record.mx_device_id) continue;
-      added.unsigned = record.signature ? { tl_signature: record.signature } : {};
-      // The device is known already when its owner has only signed it anew.
-      const others = devices.filter(
-        (device) => device.deviceId !== added.deviceId || device.getFingerprint() !== added.getFingerprint(),
-      );
-      await this.setTrackedUserDevices(user, [...others, added]);
-    }
+    const names = new Set(records.map((record) => record?.mx_user_id));
+    for (const mxId of names) if (mxId !== self.mxId) this.state.removeTrackedUser(mxId);
+    // The other device may hold keys that messages wait for.
+    if (names.has(self.mxId)) await this.lookUp([self], true);
   }
 
-  private async onMembersChanged({ object, users }: Json): Promise<void> {
-    const chat = this.state.chats.get(object?.mx_room_id);
-    const chatId = integer(object?.id);
-    // Whoever creates a channel names its room, and may have named it like this one.
-    if (!chat || (chatId !== null && chatId !== chat.chatId)) return;
-    // Until the new list is complete the chat is not tracked, and its next message loads the members itself.
-    this.state.removeTrackedChat(chat.chatMxId);
-    const ids = new Set(listOfValues(users).map(integer));
-    // The event does not name the invited, and need not name the channel.
-    if (chatId === null || includesPending(chat) || !ids.has(this.account.user.id)) return;
-    const staying = chat.users.filter(({ id }) => ids.delete(id));
-    const newIds = [...ids].filter((id) => id !== null);
-    const people = newIds.length ? await answerOf(this.people.infos(newIds)) : [];
-    const joined = people.filter(({ mxId }) => mxId);
-    if (joined.length < newIds.length) return;
-    this.state.setTrackedChat({ ...chat, users: uniqueUsers([...staying, ...joined]) });
-    this.state.removeUsersWithoutChat();
+  private async onMembersChanged(roomId: string): Promise<void> {
+    this.state.removeTrackedChat(roomId);
+    this.membersChanged$.next(roomId);
   }
 }
 
@@ -312,11 +281,3 @@ const includesPending = ({ chatCryptoProps }: Pick<TrackedChatRecord, 'chatCrypt
 const uniqueUsers = (users: readonly MxUserRef[]): MxUserRef[] => [
   ...new Map(users.filter(({ mxId }) => mxId).map(({ id, mxId }) => [mxId, { id, mxId }])).values(),
 ];
-
-function parse(json: string): Json {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return null;
-  }
-}

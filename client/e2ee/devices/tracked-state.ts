@@ -58,8 +58,7 @@ export class TrackedState {
   }
 
   removeTrackedChat(chatMxId: string): void {
-    this.chats.delete(chatMxId);
-    this.write(CHATS, (store) => store.delete(chatMxId));
+    if (this.chats.delete(chatMxId)) this.write(CHATS, (store) => store.delete(chatMxId));
   }
 
   setTrackedUser(user: MxUserRef, devices: readonly MxDeviceInfo[]): void {
@@ -73,11 +72,14 @@ export class TrackedState {
 
   removeUsersWithoutChat(): void {
     const members = new Set([...this.chats.values()].flatMap(({ users }) => users.map(({ mxId }) => mxId)));
-    for (const { user } of this.users.values()) {
-      if (members.has(user.mxId)) continue;
-      this.users.delete(user.mxId);
-      this.write(DEVICES, (store) => store.delete(recordsOf(user)));
-    }
+    for (const mxId of this.users.keys()) if (!members.has(mxId)) this.removeTrackedUser(mxId);
+  }
+
+  removeTrackedUser(mxId: string): void {
+    const tracked = this.users.get(mxId);
+    if (!tracked) return;
+    this.users.delete(mxId);
+    this.write(DEVICES, (store) => store.delete(recordsOf(tracked.user)));
   }
 
   reset(): void {

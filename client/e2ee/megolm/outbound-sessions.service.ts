@@ -1,8 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { type Chat, ChatHistorySharingTypes, CryptoProperties } from '@core/models/chats/chat';
 import { DeviceTrackerService } from '../devices/device-tracker.service';
-import { listDevices, MxAlgorithm, type MxUserRef, type UserDevice } from '../model/devices';
-import { canonicalJson } from '../model/json-key-map';
+import { type DevicesByUser, listDevices, MxAlgorithm, type UserDevice } from '../model/devices';
 import { MxEventType } from '../model/mx-event-type';
 import { SHARED_HISTORY } from '../model/room-key';
 import { OlmAccountService } from '../olm/olm-account.service';
@@ -28,8 +27,6 @@ const MOST_AWAITED = 100;
 interface CurrentSession {
   info: MxOutboundSessionInfo;
   ratchet: OutboundSession;
-  /** The members without a device, who get the key with their next one. */
-  awaited: MxUserRef[];
 }
 
 /** The sessions with which this window writes. They live in memory only, so no two windows ever share one. */
@@ -47,36 +44,31 @@ export class OutboundSessionsService {
   /** By room id. */
   private readonly rooms = new Map<string, { turns: Sequence; current?: CurrentSession }>();
 
+  constructor() {
+    // Also where the same people are left: the key of a running session may have gone out with the history.
+    this.tracker.membersChanged$.subscribe((roomId) => this.rooms.delete(roomId));
+  }
+
   /** Resolves only once the server holds the key for the other devices, so that no message gets ahead of its key. */
   megolmEncryptMessage(chat: Chat, type: string, content: object): Promise<MegolmEncryptedContent> {
     const room = this.rooms.get(chat.mxRoomId) ?? { turns: new Sequence() };
     this.rooms.set(chat.mxRoomId, room);
     return room.turns.add(async () => {
       const { identityKey, mxDeviceId, user } = this.account;
-      const members = await this.tracker.getDevicesInChat(chat);
-      const devices = listDevices(members).filter(
-        ({ deviceInfo }) => deviceInfo.getIdentityKey() !== identityKey,
-      );
-      const absent = members
-        .entries()
-        .flatMap(([member, own]) => (own.size || member.mxId === user.mxId ? [] : member))
-        .sort((a, b) => Number(a.mxId > b.mxId) - Number(a.mxId < b.mxId));
-      const awaited = absent.length > MOST_AWAITED ? [] : absent;
-      const previous = room.current;
+      const { current } = room;
       // After a failure nobody knows who holds the key, and the next message begins a new session.
       room.current = undefined;
-      const session =
-        previous &&
-        canonicalJson(previous.awaited) === canonicalJson(awaited) &&
-        this.mayGoOn(previous.info, chat, devices)
-          ? previous
-          : await this.createSession(chat, awaited);
-      await this.megolmShareOutboundGroupSession(chat, session, devices);
+      const known = current && (await this.tracker.getDevicesInChat(chat));
+      const goesOn =
+        known && this.rooms.get(chat.mxRoomId) === room && this.mayGoOn(current.info, chat, known);
+      const members = goesOn ? known : await this.tracker.getDevicesInChat(chat, true);
+      const session = goesOn ? current : await this.createSession(chat);
+      const isShared = await this.megolmShareOutboundGroupSession(chat, session, members);
       // The session signs these names, so nobody who merely holds its key can put others in their place.
       const origin = { room_id: chat.mxRoomId, sender: user.mxId, sender_key: identityKey };
       const ciphertext = session.ratchet.encrypt(JSON.stringify({ ...origin, type, content }));
       session.info.useCount++;
-      room.current = session;
+      if (isShared) room.current = session;
       const { sessionId: session_id } = session.info;
       return {
         algorithm: MxAlgorithm.Megolm,
@@ -88,7 +80,8 @@ export class OutboundSessionsService {
     });
   }
 
-  private mayGoOn(info: MxOutboundSessionInfo, chat: Chat, devices: readonly UserDevice[]): boolean {
+  private mayGoOn(info: MxOutboundSessionInfo, chat: Chat, members: DevicesByUser): boolean {
+    const devices = this.othersIn(members);
     const { rotateAfterMessages, rotateAfterTime } = chat.cryptoProperties ?? new CryptoProperties();
     return (
       info.sharedHistory === sharesHistory(chat) &&
@@ -98,7 +91,12 @@ export class OutboundSessionsService {
     );
   }
 
-  private async createSession(chat: Chat, awaited: MxUserRef[]): Promise<CurrentSession> {
+  private othersIn(members: DevicesByUser): UserDevice[] {
+    const { identityKey } = this.account;
+    return listDevices(members).filter(({ deviceInfo }) => deviceInfo.getIdentityKey() !== identityKey);
+  }
+
+  private async createSession(chat: Chat): Promise<CurrentSession> {
     const ratchet = new OutboundSession(this.database.passphrase);
     const info = new MxOutboundSessionInfo(ratchet.sessionId, sharesHistory(chat));
     await this.inbound.megolmAddInboundGroupSession({
@@ -112,18 +110,21 @@ export class OutboundSessionsService {
       extraSessionData: { sharedHistory: info.sharedHistory },
     });
     this.megolmOutboundSessionsInfos.set(info.sessionId, info);
-    return { info, ratchet, awaited };
+    return { info, ratchet };
   }
 
+  /** False if it must be tried again with another session. */
   private async megolmShareOutboundGroupSession(
     chat: Chat,
-    session: CurrentSession,
-    devices: readonly UserDevice[],
-  ): Promise<void> {
-    const { info, ratchet } = session;
-    const lacking = devices.filter((device) => !info.isSharedWith(device));
-    const awaited = info.useCount ? [] : session.awaited;
-    if (!lacking.length && !awaited.length) return;
+    { info, ratchet }: CurrentSession,
+    members: DevicesByUser,
+  ): Promise<boolean> {
+    const lacking = this.othersIn(members).filter((device) => !info.isSharedWith(device));
+    const absent = members
+      .entries()
+      .flatMap(([member, own]) => (own.size || member.mxId === this.account.user.mxId ? [] : member));
+    const awaited = info.useCount || absent.length > MOST_AWAITED ? [] : absent;
+    if (!lacking.length && !awaited.length) return true;
     const { key, chainIndex } = ratchet.currentKey();
     const payload = {
       type: MxEventType.RoomKey,
@@ -142,10 +143,7 @@ export class OutboundSessionsService {
 
     const unreached = lacking.filter((device) => !info.isSharedWith(device));
     for (const device of unreached) info.markMeantFor(device);
-    if (!unreached.length && !awaited.length) return;
-    const isForAll = await this.owedKeys.add(chat, payload, unreached, awaited);
-    // The next message begins another session, and tries again.
-    if (!isForAll) session.awaited = [];
+    return (!unreached.length && !awaited.length) || this.owedKeys.add(chat, payload, unreached, awaited);
   }
 }
 

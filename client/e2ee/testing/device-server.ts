@@ -42,8 +42,6 @@ export class DeviceServer {
   readonly unpushed: { deviceId: string; message: D2DMessage }[] = [];
   /** Every message between devices that the server has taken. */
   readonly carried: { deviceId: string; message: D2DMessage }[] = [];
-  /** Whether a change of members names the channel beside its room, which a server need not do. */
-  namesChannel = true;
   /** The Matrix id of a user whom the lists of devices leave out. */
   leftOut = '';
   readonly listeners = new Set<(event: string, payload: Json, deviceId?: string) => void>();
@@ -79,7 +77,7 @@ export class DeviceServer {
     this.members[isMember ? 'add' : 'delete'](userId);
     const change = {
       event: 'members_changed',
-      object: { id: this.namesChannel ? 1 : undefined, mx_room_id: ROOM },
+      object: { id: 1, mx_room_id: ROOM },
       users: [...this.members],
     };
     this.push('object_change', change);
@@ -99,7 +97,7 @@ export class DeviceServer {
     this.carried.push({ deviceId, message });
   }
 
-  /** The calls of `SecurityService`, `ChannelsService` and `UsersService` that the device encryption makes. */
+  /** The calls of `SecurityService` and `ChannelsService` that the device encryption makes. */
   callsOf(caller: Caller) {
     const own = () => this.devices.get(caller.mxDeviceId);
     const devicesOf = (userId: number) =>
@@ -171,7 +169,7 @@ export class DeviceServer {
         return inviter ? [{ channel: { mxRoomId: ROOM }, sender: userRef(inviter) }] : [];
       },
     };
-    return { security, channels, users: { infos: (ids: number[]) => ids.map(userRef) } };
+    return { security, channels };
   }
 
   private addDevice({ userId, mxDeviceId }: Caller, keys: MxDeviceKeys, signature: string): void {

@@ -6,7 +6,6 @@ import {
 } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
 import { MessageService } from '@api/messages/message.service';
-import { UsersService } from '@api/users/users.service';
 import { generateAES_Key } from '@base/crypto/aes';
 import { getRandomString } from '@base/crypto/random';
 import { sleep } from '@base/sleep';
@@ -204,7 +203,7 @@ export class TestWindow {
 
   constructor(private readonly device: TestDevice) {
     const { server, timers } = device.devices;
-    const { security, channels, users } = server.callsOf(device);
+    const { security, channels } = server.callsOf(device);
     this.closed = new Promise((resolve) => (this.markClosed = resolve));
     const session = Object.assign(Object.create(null), {
       userInfo: userRef(device.userId),
@@ -247,7 +246,6 @@ export class TestWindow {
       { provide: SocketConnectionService, useValue: push },
       { provide: SecurityService, useValue: this.remote({ ...security, getPrivateKey, getPublicKeys }) },
       { provide: ChannelsService, useValue: this.remote(channels) },
-      { provide: UsersService, useValue: this.remote(users) },
       { provide: MessageService, useValue: this.remote({ getMessages }) },
     ];
     this.injector = createEnvironmentInjector(providers, Injector.NULL as EnvironmentInjector);
