@@ -62,23 +62,12 @@ function writeMarks(list: HTMLElement): void {
   });
 }
 
-/**
- * A title tells nobody where its link leads. If nothing else is pasted, only the address is meant. Beside other words, a
- * link without any is a picture, as of who wrote a message.
- */
-function writeAddress(link: HTMLAnchorElement, page: HTMLElement): void {
-  const address = link.getAttribute('href')?.trim() ?? '';
-  if (!/^(https?|mailto):/i.test(address)) return;
-  const plain = (text: string) =>
-    text
-      .trim()
-      .replace(/^(https?:\/\/|mailto:)/i, '')
-      .replace(/\/$/, '');
-  const written = address.replace(/^mailto:/i, '');
-  if (plain(link.textContent) === plain(address)) return;
-  const title = link.textContent.trim();
-  if (title === page.textContent.trim()) link.textContent = written;
-  else if (title) link.textContent += ` (${written})`;
+/** A title tells nobody where its link leads. If nothing else is pasted, the address is meant. */
+function writeAddress({ body }: Document): void {
+  const link = body.querySelector('a');
+  const address = link?.getAttribute('href')?.trim() ?? '';
+  if (link?.textContent.trim() === body.textContent.trim() && /^(https?|mailto):/i.test(address))
+    link.textContent = address.replace(/^mailto:/i, '');
 }
 
 /** Takes texts and the three formats from what is pasted. A picture leaves the words that stand for it. */
@@ -114,7 +103,7 @@ class TextClipboard extends (Quill.import('modules/clipboard') as typeof Clipboa
   protected override normalizeHTML(page: Document): void {
     for (const part of page.querySelectorAll('script, style, title, template')) part.remove();
     for (const picture of page.querySelectorAll('img')) picture.replaceWith(picture.alt);
-    for (const link of page.querySelectorAll('a')) writeAddress(link, page.body);
+    writeAddress(page);
     for (const table of page.querySelectorAll('table'))
       if (!table.querySelector('table, li, pre')) writeRows(table);
     for (const list of page.querySelectorAll<HTMLElement>('ol, ul')) writeMarks(list);
