@@ -21,7 +21,7 @@ export class CsvExportConfig {
 export type CsvCell = string | Date | null | undefined;
 
 /** Tells a spreadsheet that the file is UTF-8. */
-export const BYTE_ORDER_MARK = '\uFEFF';
+const BYTE_ORDER_MARK = '\uFEFF';
 
 /**
  * An apostrophe keeps a spreadsheet from running a text as a formula, wherever it splits lines. Commas stand in many

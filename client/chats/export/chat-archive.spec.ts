@@ -20,14 +20,12 @@ it('writes one row for each message, quoted only where needed, and takes every a
     new Message().deserialize({ ...sent, id: 2, text: '=1 ä ', files: [plan], location }),
   ]);
   const bytes = await new Response(chatExportCsvStream(archive.records)).bytes();
-  // Spreadsheets know the encoding by it.
-  expect([...bytes.slice(0, 3)]).toEqual([0xef, 0xbb, 0xbf]);
-  const csv = new TextDecoder().decode(bytes);
-  const time = new Date(1700000000123).toLocaleString('sv');
-  const rest = `;true;;1700000000123;2;;text;false;;message;false;false;false;false;${time}\n`;
+  // Programs look for the columns by their names, the first included.
+  const csv = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes);
+  const rest = ';true;;1700000000123;2;;text;false;;message;false;false;false;false\n';
   expect(csv).toBe(
     'id;chat_id;text;sender_name;latitude;longitude;files;hasFileAttached;hash;microTime;sender_id;replyTo;type;' +
-      'ownMessage;verification;kind;deleted;deletedByManager;seenByOthers;isForwarded;time\n' +
+      'ownMessage;verification;kind;deleted;deletedByManager;seenByOthers;isForwarded\n' +
       `1;5;"say ""hi""\nnow";Mara L;;;"7 - plan.png,8 - a;b.txt"${rest}2;5;'=1 ä ;Mara L;-1.5;'=2;7 - plan.png${rest}`,
   );
   expect(archive.csvSize).toBe(csv.length);

@@ -1,7 +1,6 @@
 import { withoutOverrides } from '@base/text/display-text';
 import type { Message } from '@core/models/chats/message';
 import type { CloudFile } from '@core/models/files/cloud-file';
-import dayjs from 'dayjs';
 import { estimateCSVSize } from './chat-export-csv';
 
 /** What goes into the ZIP export of a chat. */
@@ -78,8 +77,6 @@ export const msg2ExportedMsg = (message: Message) => ({
   deletedByManager: message.deletedByManager,
   seenByOthers: message.seenByOthers,
   isForwarded: message.isForwarded,
-  // For people: a spreadsheet in any language takes this form for a date.
-  time: dayjs(message.microTime).locale('en').format('YYYY-MM-DD HH:mm:ss'),
 });
 
 export function archiveOf(messages: readonly Message[]): ChatArchive {

@@ -1,4 +1,4 @@
-import { BYTE_ORDER_MARK, guardFormulas, quoted } from '@base/csv';
+import { guardFormulas, quoted } from '@base/csv';
 
 export type CsvRecord = Readonly<Record<string, unknown>>;
 
@@ -35,7 +35,6 @@ export function chatExportCsvStream(
   const rows = rowsOf(records, options);
   const encoder = new TextEncoder();
   return new ReadableStream({
-    start: (controller) => controller.enqueue(encoder.encode(BYTE_ORDER_MARK)),
     pull(controller) {
       const row = rows.next();
       if (row.done) controller.close();
