@@ -2,7 +2,6 @@ import { Injectable, inject } from '@angular/core';
 import { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { BroadcastsService } from '@api/broadcasts/broadcasts.service';
 import { ApiError } from '@core/request/api-error';
-import { findLatest } from '@kit/modal/shared-edits';
 import { SetActiveSidebarChatTypeAction } from '@core/store/active-sidebar';
 import { liesOverChat } from '@messaging/chats/chat-messages-sidebar.service';
 import { Store } from '@ngrx/store';
@@ -64,14 +63,6 @@ export class BroadcastService {
     if (lists instanceof ApiError || changes !== this.changes) return;
     const open = this.actualBroadcast$.value;
     this.publish(!open?.id || lists.some(({ id }) => id === open.id) ? lists : [open, ...lists]);
-  }
-
-  /** The list as it is now, which then shows. One that is gone stays on the screen, with what was written to it. */
-  async readLatest(id: number): Promise<BroadcastList | ApiError> {
-    const latest = findLatest(await firstValueFrom(this.api.list()), id);
-    if (!(latest instanceof ApiError))
-      this.publish(this.broadcasts$.value.map((list) => (list.id === id ? latest : list)));
-    return latest;
   }
 
   async delete(id: number): Promise<true | ApiError> {

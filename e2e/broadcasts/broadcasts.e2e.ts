@@ -310,7 +310,7 @@ test('a resend delivers once, whether the answer was lost or the message', async
   }
 });
 
-test('several files ask once about changed recipients, and tell once that their list is gone', async ({
+test('files reach whoever is on the list now, and a list that is gone is named as the reason', async ({
   page,
   server,
 }) => {
@@ -323,49 +323,14 @@ test('several files ask once about changed recipients, and tell once that their 
     await page.locator('app-chat-upload input[type=file]').setInputFiles(files);
     await page.locator('app-chat-upload').getByRole('button', { name: 'Send', exact: true }).click();
   };
-  const question = page.getByRole('dialog', { name: 'The recipients have changed' });
-  const failed = page.locator('app-chat-message .resend');
-
   broadcastLists.update(broadcastLists.get(id)!, { member_ids: member_ids.slice(1) });
   await sendFiles('a.txt', 'b.txt');
-  await expect(question).toBeVisible();
-  const mayLeave = () => dispatchEvent(new Event('beforeunload', { cancelable: true }));
-  expect(await page.evaluate(mayLeave)).toBe(false);
-  await press(question, 'Cancel');
-  await expect(failed).toHaveCount(2);
-  broadcastLists.update(broadcastLists.get(id)!, { member_ids });
-  await sendFiles('c.txt', 'd.txt', 'e.txt');
-  await press(question, 'Send');
-  await expect.poll(() => filesSentTo(server, id)).toEqual(['c.txt', 'd.txt', 'e.txt']);
-
-  // Two lists that changed at the same time ask one after the other.
-  const other = listNamed(server, 'Visitor days');
-  for (const list of [listNamed(server, 'Site contacts'), other])
-    broadcastLists.update(list, { member_ids: list.member_ids.slice(1) });
-  let answer = () => {};
-  const heldUntil = new Promise<void>((resolve) => (answer = resolve));
-  server.faults.every('/broadcast/list', { heldUntil });
-  await sendFiles('site.txt');
-  await press(page, 'Visitor days');
-  await sendFiles('visit.txt');
-  answer();
-  const names = ['Site contacts', 'Visitor days'];
-  // The answers come at the same moment, in any order.
-  if ((await question.textContent())!.includes(names[1])) names.reverse();
-  for (const name of names) {
-    await expect(question).toContainText(name);
-    await press(question, 'Send');
-  }
-  await expect.poll(() => filesSentTo(server, id).at(-1)).toBe('site.txt');
-  await expect.poll(() => filesSentTo(server, other.id)).toEqual(['visit.txt']);
-  server.faults.clear();
-  await press(page, 'Site contacts');
+  await expect.poll(() => filesSentTo(server, id)).toEqual(['a.txt', 'b.txt']);
 
   broadcastLists.delete(id);
-  await sendFiles('f.txt', 'g.txt');
-  await expect(failed).toHaveCount(4);
-  await press(page, 'OK');
-  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await sendFiles('c.txt');
+  await expectToast(page, 'This was deleted meanwhile');
+  await expect(page.locator('app-chat-message .resend')).toHaveCount(1);
 });
 
 test('pasted images and a GIF go out as pictures, in their order', async ({ page, server }) => {

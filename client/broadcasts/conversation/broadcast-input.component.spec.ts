@@ -11,13 +11,11 @@ import { OutgoingMessageService } from '@messaging/sending/outgoing-message.serv
 import { provideTranslateService } from '@ngx-translate/core';
 import { of } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
-import { BroadcastService } from '../broadcast.service';
 import { BroadcastInputComponent } from './broadcast-input.component';
 import { BroadcastOutboxService } from './broadcast-outbox.service';
 
 function setUp({ text = ' Hello ', membersCount = 2, enterIsNewline = false, isLoading = false } = {}) {
   const showNotice = vi.fn();
-  const lists = { broadcasts$: { value: [] }, readLatest: () => Promise.resolve(new BroadcastList()) };
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
@@ -25,7 +23,6 @@ function setUp({ text = ' Hello ', membersCount = 2, enterIsNewline = false, isL
         provide: BroadcastsService,
         useValue: { send: () => of(new Message()) },
       },
-      { provide: BroadcastService, useValue: lists },
       { provide: TolvarinService, useValue: { settings: { enterIsNewline } } },
       { provide: GlobalDialogMessageService, useValue: { showNotice } },
       { provide: ParserService, useValue: { isMessageMarkdownStyled: async () => false } },

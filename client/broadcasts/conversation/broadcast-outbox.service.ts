@@ -8,15 +8,11 @@ import { FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { ApiError } from '@core/request/api-error';
 import { PersistedCollection } from '@core/storage/persisted-collection';
 import { StorageKey } from '@core/storage/storage-keys';
-import { injectDialogs } from '@kit/modal/dialogs';
-import { GONE } from '@kit/modal/shared-edits';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
 import { MessageAttachmentsService } from '@messaging/sending/message-attachments.service';
 import { UnsentMessagesService } from '@messaging/sending/unsent-messages.service';
 import { Subject, firstValueFrom, timer, take, type Subscription } from 'rxjs';
-import { BroadcastService } from '../broadcast.service';
 
-const TEXTS = 'dashboard.broadcasts.otherRecipients';
 const PAUSE_SECONDS = 5;
 /** How far back a message is looked for whose answer got lost. */
 const RECENT_MESSAGES = 50;
@@ -40,8 +36,6 @@ export class BroadcastOutboxService {
   private readonly outgoingMessages = inject(OutgoingMessageService);
   private readonly parser = inject(ParserService);
   private readonly messages = inject(GlobalDialogMessageService);
-  private readonly lists = inject(BroadcastService);
-  private readonly dialogs = injectDialogs();
   private readonly unsent = inject(UnsentMessagesService);
 
   /** The server's copy of each message that got out. */
@@ -57,8 +51,6 @@ export class BroadcastOutboxService {
   );
   /** The lists that something is being sent to. */
   private readonly busy = new Set<number>();
-  /** The newest question. Only one can be open. */
-  private question = Promise.resolve(true);
   private countdown?: Subscription;
 
   constructor() {
@@ -140,7 +132,6 @@ export class BroadcastOutboxService {
       this.keep(entry);
       this.show(entry, false);
     }
-    if (!(await this.hasKnownRecipients(listId))) return this.holdBack(listId);
     const [file] = message.files;
     const fileIds = await this.upload(message);
     const stored = fileIds
@@ -152,7 +143,9 @@ export class BroadcastOutboxService {
       // The failed bubble may be out of sight by now.
       if (file?.uploadCanceled) return;
       const isLost = !!file && !message.files.length;
-      const text = isLost ? 'dashboard.chats.chat.lostFile' : 'dashboard.broadcasts.sendFailed';
+      const isGone = stored?.shortMessage === 'no_permission';
+      const failure = isGone ? 'sharedEdits.gone' : 'dashboard.broadcasts.sendFailed';
+      const text = isLost ? 'dashboard.chats.chat.lostFile' : failure;
       this.messages.showToastWithHtml(DialogMessageKind.error, text, { file: file?.name }).subscribe();
       return;
     }
@@ -160,34 +153,6 @@ export class BroadcastOutboxService {
     this.discard(message);
     this.sent$.next({ listId, message: stored });
     this.startCountdown();
-  }
-
-  /** The answer about one holds for all that wait behind it. */
-  private holdBack(listId: number): void {
-    for (const entry of this.outgoing()) if (entry.listId === listId) this.show(entry, true);
-  }
-
-  /** Nobody gets a message whom its writer did not see among the recipients. Without an answer, sending fails by itself. */
-  private async hasKnownRecipients(listId: number): Promise<boolean> {
-    const shown = this.lists.broadcasts$.value.find(({ id }) => id === listId);
-    const latest = await this.lists.readLatest(listId);
-    if (latest instanceof ApiError) {
-      const isGone = latest.shortMessage === GONE;
-      if (isGone)
-        void this.messages.showNotice(DialogMessageKind.error, 'globalError.title', 'sharedEdits.gone');
-      return !isGone;
-    }
-    const { name, membersCount: count } = latest;
-    if (!shown || shown.membersCount === count) return true;
-    this.question = this.question.then(() =>
-      this.dialogs.confirm({
-        title: `${TEXTS}.title`,
-        message: `${TEXTS}.message`,
-        parameters: { name, count },
-        confirm: `${TEXTS}.send`,
-      }),
-    );
-    return this.question;
   }
 
   /** A failed attempt may have lost only its answer, and the server would deliver a second one too. */
