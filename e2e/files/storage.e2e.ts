@@ -286,7 +286,9 @@ test('whoever deletes a file learns which chats have it, and the others can stil
   await sendTo(page, 'canteen');
   await page.locator('app-navigation a[href$="/cloud"]').click();
   await chooseFromMenu(page, name, 'Delete');
-  await expect(question).toContainText('may no longer open there: canteen');
+  await expect(question).toContainText(
+    'It was also sent to: canteen. To take it back there, delete the message.',
+  );
   await expectAccessible(page);
   await button(question, 'Delete').click();
   await expect(row(page, name)).toBeHidden();
@@ -298,7 +300,6 @@ test('whoever deletes a file learns which chats have it, and the others can stil
   await page.getByRole('link', { name: 'Chats' }).first().click();
   await openChat(page, 'canteen');
   await choose(bubble(page, 'Have a look'), 'Delete message');
-  await expect(question).toContainText('may no longer open there: it-help');
   await button(question, 'Delete').click();
   await expect(bubble(page, 'deleted by the author')).toBeVisible();
   await expectSaved('it-help');

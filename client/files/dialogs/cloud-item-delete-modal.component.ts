@@ -18,7 +18,7 @@ import { ItemNamesComponent } from './item-names.component';
         @if (count() === 'plural') {
           <app-item-names [items]="selectedItems()" />
         }
-        @if (mayDelete() && warning(); as text) {
+        @if (mayDelete() && note(); as text) {
           <p>{{ text }}</p>
         }
       </app-modal-content>
@@ -52,7 +52,7 @@ import { ItemNamesComponent } from './item-names.component';
 })
 export class CloudItemDeleteModalComponent {
   readonly selectedItems = input.required<readonly StorageItem[]>();
-  readonly warning = input('');
+  readonly note = input('');
   /** True if the user confirmed. */
   readonly closed = output<boolean>();
 

@@ -111,11 +111,12 @@ export class CloudItemActions {
   }
 
   async delete(selectedItems: readonly StorageItem[]): Promise<void> {
-    const warning = await this.sentFiles.warning(selectedItems.every(isFile) ? selectedItems : []);
+    const [item, another] = selectedItems;
+    const note = !another && isFile(item) ? await this.sentFiles.noteOn(item) : '';
     const isConfirmed = await this.dialogs.open(
       () =>
         import('../dialogs/cloud-item-delete-modal.component').then((m) => m.CloudItemDeleteModalComponent),
-      { selectedItems, warning },
+      { selectedItems, note },
     );
     if (isConfirmed) await this.storage.deleteItems(selectedItems);
   }

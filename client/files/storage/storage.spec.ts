@@ -52,7 +52,7 @@ function setUp() {
       { provide: ChatService, useValue: fakes.chats },
       { provide: DownloadService, useValue: fakes.downloads },
       { provide: FileViewService, useValue: {} },
-      { provide: SentFilesService, useValue: { warning: async () => '' } },
+      { provide: SentFilesService, useValue: { noteOn: async () => '' } },
       { provide: Router, useValue: { navigate: vi.fn() } },
       {
         provide: TolvarinService,

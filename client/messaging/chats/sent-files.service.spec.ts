@@ -22,25 +22,22 @@ const withBen = () =>
 afterEach(() => vi.useRealTimers());
 
 it.each([
-  ['names each chat once', [withBen(), shares(canteen, boats), shares(boats)], 'maybeLostIn Ben Okri, boats'],
-  ['is silent about files that nobody else has', [shares(), shares(canteen)], ''],
-  ['warns without names when it could not ask', [shares(), of(new ApiError())], 'maybeLost'],
-  ['does not wait for ever', [shares(boats), NEVER], 'maybeLost'],
-  ['does not ask for many', Array(11).fill(shares(boats)), 'maybeLost'],
-  ['does not look into folders', [], 'maybeLost'],
-])('%s', async (_name, answers, expected) => {
+  ['names each chat once, but not the one that the file lies in', shares(canteen, boats, boats), 'boats'],
+  ['calls a conversation after the others in it', withBen(), 'Ben Okri'],
+  ['is silent about a file that nobody else has', shares(canteen), ''],
+  ['is silent when it could not ask', of(new ApiError()), ''],
+  ['does not wait for ever', NEVER, ''],
+])('%s', async (_name, answer, expected) => {
   vi.useFakeTimers();
-  const sharedIn = vi.fn((id: number) => answers[id]);
-  const instant = (key: string, { chats = '' } = {}) => `${key.split('.').at(-1)} ${chats}`.trim();
   TestBed.configureTestingModule({
     providers: [
-      { provide: CloudFileService, useValue: { sharedIn } },
+      { provide: CloudFileService, useValue: { sharedIn: () => answer } },
       { provide: TolvarinService, useValue: { userInfo: me } },
-      { provide: TranslateService, useValue: { instant } },
+      { provide: TranslateService, useValue: { instant: (_key: string, { chats = '' }) => chats } },
     ],
   });
-  const files = answers.map((_, id) => Object.assign(new CloudFile(), { id }));
-  const warning = TestBed.inject(SentFilesService).warning(files, canteen);
+  const file = Object.assign(new CloudFile(), { folderType: 'channel', typeId: canteen.id });
+  const note = TestBed.inject(SentFilesService).noteOn(file);
   await vi.runAllTimersAsync();
-  expect(await warning).toBe(expected);
+  expect(await note).toBe(expected);
 });

@@ -8,7 +8,6 @@ import {
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import { CloudFile } from '@core/models/files/cloud-file';
-import { SentFilesService } from '@messaging/chats/sent-files.service';
 import { provideTranslateService } from '@ngx-translate/core';
 import { filter, firstValueFrom, of } from 'rxjs';
 import { expect, it } from 'vitest';
@@ -47,7 +46,6 @@ it.each<[string, Case, string[]]>([
     TestBed.configureTestingModule({
       providers: [
         provideTranslateService(),
-        { provide: SentFilesService, useValue: { warning: async () => 'Also in: canteen' } },
         { provide: CloudFileService, useValue: { delete: () => (asked.push('file'), of(fileAnswer)) } },
         { provide: MessageService, useValue: { delete: () => (asked.push('message'), of(messageAnswer)) } },
         { provide: MessageChangesService, useValue: { publish } },
@@ -60,11 +58,7 @@ it.each<[string, Case, string[]]>([
       chat,
     );
     const asked$ = dialogs.$dialogMessageToDisplay.pipe(filter((question) => question !== undefined));
-    const question = await firstValueFrom(asked$);
-    // Said where the user decides about the file, and nowhere else.
-    expect(
-      [question.message, ...question.actions.values()].filter((text) => text?.includes('canteen')),
-    ).toEqual([question.actions.get(ErrorMessageReaction.Toggle)].filter((text) => text !== undefined));
+    await firstValueFrom(asked$);
     dialogs.setToggleValue(toggle);
     dialogs.react(ErrorMessageReaction.Delete);
     dialogs.setToggleValue(true); // as the next dialog in the queue does

@@ -10,7 +10,6 @@ import {
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import type { ApiError } from '@core/request/api-error';
-import { SentFilesService } from '@messaging/chats/sent-files.service';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom, map } from 'rxjs';
 import { deletion, setting } from '../history/message-changes';
@@ -24,30 +23,24 @@ const { Cancel, Delete, Toggle } = ErrorMessageReaction;
 export class MessageDeletionService {
   private readonly messages = inject(MessageService);
   private readonly files = inject(CloudFileService);
-  private readonly sentFiles = inject(SentFilesService);
   private readonly changes = inject(MessageChangesService);
   private readonly dialogs = inject(GlobalDialogMessageService);
   private readonly translate = inject(TranslateService);
 
   async delete(message: Message, chat: Chat | null): Promise<void> {
     const offersFile = allowedToDeleteFileAlso(message, chat);
-    const warning = offersFile ? await this.sentFiles.warning([message.files[0]], chat) : '';
-    const answer = await this.ask(offersFile, warning);
+    const answer = await this.ask(offersFile);
     if (!answer.isConfirmed) return;
     if (answer.deleteFileToo) await this.deleteFileAndMessage(message);
     else await this.deleteMessage(message);
   }
 
-  private ask(
-    offersFile: boolean,
-    warning: string,
-  ): Promise<{ isConfirmed: boolean; deleteFileToo: boolean }> {
+  private ask(offersFile: boolean): Promise<{ isConfirmed: boolean; deleteFileToo: boolean }> {
     const actions = new Map([
       [Cancel, this.text('globalError.action.Cancel')],
       [Delete, this.text('globalError.action.Delete')],
     ]);
-    const withFile = [this.text('dashboard.chats.chat.deleteDialog.deleteFileToo'), warning];
-    if (offersFile) actions.set(Toggle, withFile.filter(Boolean).join('. '));
+    if (offersFile) actions.set(Toggle, this.text('dashboard.chats.chat.deleteDialog.deleteFileToo'));
     const title = this.text('dashboard.chats.chat.deleteDialog.title');
     const question = this.text('dashboard.chats.chat.deleteDialog.description');
     return firstValueFrom(
