@@ -178,6 +178,20 @@ test('a relayed video call is answered on one of two devices, and goes on while 
   await button(otherPage, 'Turn camera on').click();
   await expect(avatar).toHaveCount(0);
 
+  // Her camera with its microphone is pulled out and put back.
+  await otherPage.evaluate(() => {
+    for (const { track } of (window as unknown as Watched).peer.getSenders()) {
+      track!.stop();
+      track!.dispatchEvent(new Event('ended'));
+    }
+  });
+  await expect(avatar).toBeVisible();
+  await otherPage.evaluate(() => navigator.mediaDevices.dispatchEvent(new Event('devicechange')));
+  await expectArriving(page, 'energy');
+  await button(otherPage, 'Turn camera on').click();
+  await expect(avatar).toHaveCount(0);
+  await expectArriving(page, 'frames');
+
   await button(page, 'Minimise').click();
   await expect(page.locator('app-draggable-window video')).toHaveJSProperty('readyState', 4);
   const audible = await page

@@ -56,7 +56,10 @@ export class ActiveCallService {
   constructor() {
     this.$callState.subscribe((state) => (this.session.callState = state));
     this.$audioIsMuted.subscribe((isMuted) => this.call?.mute(isMuted));
-    this.$videoIsStopped.subscribe((isStopped) => this.call?.disableVideoVisibility(isStopped));
+    this.$videoIsStopped.subscribe((isStopped) => {
+      this.call?.disableVideoVisibility(isStopped);
+      if (!isStopped) void this.connection?.onCameraOn();
+    });
     this.support.onDeviceChange$.subscribe(() => void this.connection?.onDeviceChange());
     inject(SocketService).callSignaling$.subscribe((signal) => void this.handleRTCSignal(signal));
     inject(SocketConnectionService).on(SocketEvent.Disconnect, () => {
@@ -321,6 +324,7 @@ export class ActiveCallService {
         stateChanged: (state) => this.setState(state),
         failed: (error) => this.fail(error),
         localMediaOpened: (stream) => this.$localMediaStream.next(stream),
+        cameraLost: () => this.$videoIsStopped.next(true),
         remoteMediaStarted: (media) => this.$remoteMediaStreamReceived.next(media),
         log: (message, ...details) => this.log(message, ...details),
       });

@@ -29,6 +29,7 @@ export interface ConnectionEvents {
   stateChanged(state: InternalCallState): void;
   failed(error: CallError): void;
   localMediaOpened(stream: MediaStream): void;
+  cameraLost(): void;
   remoteMediaStarted(media: RemoteMedia): void;
   log(message: string, ...details: unknown[]): void;
 }
@@ -96,13 +97,14 @@ export class CallConnection {
     });
   }
 
-  /** Follows the chosen microphone to another physical input, such as a headset that was plugged in. */
+  /** Follows the chosen microphone to another physical input, or to the same one that was pulled out and put back. */
   async onDeviceChange(): Promise<void> {
     const former = this.microphone;
     try {
       const group = microphoneGroup(await this.support.getDevices());
-      if (!this.isOpen || !this.call.localMediaStream) return;
-      if (!group || !this.microphone || group === this.microphone)
+      const [track] = this.call.localMediaStream?.getAudioTracks() ?? [];
+      if (!this.isOpen || !track) return;
+      if (!group || !this.microphone || (group === this.microphone && track.readyState === 'live'))
         return this.events.log('[VoIP]: An Input Device Changed, but the chosen one is not affected');
       this.microphone = group;
       const stream = await navigator.mediaDevices.getUserMedia({ audio: { groupId: { exact: group } } });
@@ -111,6 +113,22 @@ export class CallConnection {
     } catch (error) {
       this.microphone = former;
       console.error('[VoIP]: Could not switch the microphone:', error);
+    }
+  }
+
+  /** Opens the camera anew if it was pulled out. */
+  async onCameraOn(): Promise<void> {
+    if (this.call.localMediaStream?.getVideoTracks()[0]?.readyState !== 'ended') return;
+    try {
+      const { videoInputId } = await this.support.getDevices();
+      const stream = await navigator.mediaDevices.getUserMedia({ video: exactly(videoInputId) });
+      this.watchCamera(stream);
+      await this.call.updateStream(stream);
+    } catch (error) {
+      console.error('[VoIP]: Could not open the camera again:', error);
+      if (!this.isOpen) return;
+      this.events.cameraLost();
+      void this.support.handlePermissionErr(false, true);
     }
   }
 
@@ -136,8 +154,17 @@ export class CallConnection {
     });
     if (!stream) return false;
     this.call.putStreamOnConnection(stream);
+    this.watchCamera(stream);
     if (this.isOpen) this.events.localMediaOpened(stream);
     return this.isOpen;
+  }
+
+  private watchCamera(stream: MediaStream): void {
+    stream.getVideoTracks()[0]?.addEventListener('ended', () => {
+      if (!this.isOpen) return;
+      this.events.cameraLost();
+      void this.call.sendBlack();
+    });
   }
 
   private async getLocalStream(): Promise<MediaStream | undefined> {

@@ -184,13 +184,14 @@ export class Call {
     for (const track of stream.getTracks()) this.peerConnection.addTrack(track, stream);
   }
 
-  /** Switches to another microphone. */
+  /** Switches to another microphone or camera. */
   async updateStream(stream: MediaStream): Promise<void> {
-    const [track] = stream.getAudioTracks();
-    const sender = this.peerConnection?.getSenders().find((one) => one.track?.kind === 'audio');
+    const [track] = stream.getTracks();
+    const sender = this.senderOf(track.kind);
     const local = this.localMediaStream;
-    if (!track || !sender || !local) return closeStream(stream);
-    for (const former of local.getAudioTracks()) {
+    if (!sender || !local) return closeStream(stream);
+    for (const former of local.getTracks()) {
+      if (former.kind !== track.kind) continue;
       former.stop();
       local.removeTrack(former);
     }
@@ -199,11 +200,24 @@ export class Call {
     await sender.replaceTrack(track);
   }
 
+  /** As a camera that is switched off does: the partner would else go on looking at its last picture. */
+  async sendBlack(): Promise<void> {
+    const canvas = document.createElement('canvas');
+    const context = canvas.getContext('2d')!;
+    await this.senderOf('video')?.replaceTrack(canvas.captureStream().getVideoTracks()[0]);
+    // Only what is drawn from now on is sent.
+    context.fillRect(0, 0, canvas.width, canvas.height);
+  }
+
   destruct(): void {
     closeStream(this.localMediaStream);
     this.peerConnection?.close();
     this.localMediaStream = undefined;
     this.peerConnection = undefined;
+  }
+
+  private senderOf(kind: string): RTCRtpSender | undefined {
+    return this.peerConnection?.getSenders().find(({ track }) => track?.kind === kind);
   }
 
   private applyChoices(): void {

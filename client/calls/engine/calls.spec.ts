@@ -163,7 +163,7 @@ function setUp() {
       return track;
     });
     world.tracks.push(...tracks);
-    return { getTracks: () => tracks } as unknown as MediaStream;
+    return { getTracks: () => tracks, getVideoTracks: () => [] } as unknown as MediaStream;
   });
   const engine = TestBed.inject(ActiveCallService);
   const handling = TestBed.inject(CallHandlingService);
