@@ -19,6 +19,22 @@ const midnightBefore = (time: number): number => new Date(time * 1000).setHours(
 export const lastMinuteOfDay = (date: dayjs.ConfigType): Date =>
   dayjs(date).endOf('day').startOf('minute').toDate();
 
+/** In milliseconds by the clock on the wall, which has no 23-hour days. */
+const clockTime = (date: Date): number => date.getTime() - date.getTimezoneOffset() * 60_000;
+
+/**
+ * Where an event ends whose start was moved. A start that has reached the end takes it along: the length stays, by the
+ * clock on the wall, and what ended with its day does so again. A field shows the new date even if another was entered.
+ */
+export function endFor(start: Date, former: { start: Date; end: Date }): Date {
+  if (start < former.end) return new Date(former.end);
+  const endsWithDay = lastMinuteOfDay(former.end).getTime() === former.end.getTime();
+  const end = endsWithDay ? dayjs(start).startOf('day').toDate() : new Date(start);
+  const length = clockTime(former.end) - clockTime(former.start);
+  end.setMinutes(end.getMinutes() + (length > 0 ? length / 60_000 : 60));
+  return endsWithDay ? lastMinuteOfDay(end) : end;
+}
+
 export const isLocalMidnight = (time: number): boolean => midnightBefore(time) === time * 1000;
 
 /** The date that somebody, in whichever time zone, meant by their midnight; as local midnight. */

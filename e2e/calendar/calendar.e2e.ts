@@ -264,9 +264,6 @@ test('a channel event can be filtered, and its line in the chat leads to its day
   await start.fill('5/12/2021, 13:00');
   await start.press('Tab');
   await expect(page.getByRole('combobox', { name: /^To/ })).toHaveValue('05/12/2021, 14:00');
-  await start.fill('5/10/2021, 15:00');
-  await start.press('Tab');
-  await expect(page.getByRole('combobox', { name: /^To/ })).toHaveValue('05/10/2021, 16:00');
   await start.fill('5/13/2021, 15:00');
   const asked = new Promise<() => Promise<void>>((resolve) => {
     void page.route('**/events/list', (route) => resolve(() => route.continue()), { times: 1 });

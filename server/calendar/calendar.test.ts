@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, it } from 'node:test';
 import dayjs from 'dayjs';
 import ICAL from 'ical.js';
-import { daysOfEvent, daysOfOption } from '../../client/base/event-days';
+import { daysOfEvent, daysOfOption, endFor } from '../../client/base/event-days';
 import { demoAccounts } from '../demo/demo';
 import { startServer, type RunningServer } from '../start';
 import { Client, silent } from '../testing';
@@ -52,6 +52,25 @@ it('an all-day series covers the same dates, wherever it is made, expanded and s
             `${repeat}: ${maker}, ${host}, ${viewer}`,
           );
         }
+});
+
+it('an end that its start has reached follows it, also over a night in which clocks change', () => {
+  const cases = [
+    ['03 10:00', '03 12:00', '03 11:00', '03 12:00'],
+    ['03 10:00', '03 12:00', '03 12:00', '03 14:00'],
+    ['03 10:00', '03 12:00', '09 15:00', '09 17:00'],
+    ['03 10:00', '03 10:00', '03 11:00', '03 12:00'],
+    ['03 00:00', '03 23:59', '09 09:00', '09 23:59'],
+    ['03 00:00', '05 23:59', '09 00:00', '11 23:59'],
+    ['20 22:00', '21 06:00', '27 22:00', '28 06:00'],
+    ['27 22:00', '28 06:00', '30 22:00', '31 06:00'],
+  ];
+  inZone('Europe/Berlin', () => {
+    for (const dates of cases) {
+      const [start, end, moved, expected] = dates.map((date) => new Date(`2027-03-${date}`));
+      assert.deepEqual(endFor(moved, { start, end }), expected, dates.join(', '));
+    }
+  });
 });
 
 it("a survey's all-day option covers the same dates, wherever it is made and seen", () => {

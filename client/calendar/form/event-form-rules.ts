@@ -41,7 +41,6 @@ type Times = Pick<CalendarEvent, 'start' | 'end' | 'repeatEnd'>;
 /** What the dates of a series have in common, as a format. */
 const PERIOD_DAYS = { daily: 1, weekly: 7, monthly: 30, yearly: 365 };
 const PERIOD_UNITS = { daily: 'day', weekly: 'week', monthly: 'month', yearly: 'year' } as const;
-export const DEFAULT_LENGTH = 3_600_000;
 
 export const startOfDay = (date: Date): Date => dayjs(date).startOf('day').toDate();
 /** By the instant: setting the seconds of a local time would lose which of a repeated hour is meant. */
@@ -109,13 +108,6 @@ export function startDateBeforeEndDateValidations(
   return dayjs.unix(start).add(PERIOD_DAYS[value.repeat], 'day').unix() < end
     ? 'invalidRepeatInterval'
     : null;
-}
-
-/** Where an event of this length, in milliseconds, ends. */
-export function endAfter(start: Date, length: number, allDay: boolean): Date {
-  if (!allDay) return new Date(start.getTime() + length);
-  const days = Math.max(1, Math.round(length / (24 * DEFAULT_LENGTH)));
-  return lastMinuteOfDay(dayjs(start).add(days - 1, 'day'));
 }
 
 /** A server may also list what only touches the time asked for. */

@@ -12,7 +12,7 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { EventsService } from '@api/calendar/events.service';
-import { daysOfEvent, lastMinuteOfDay } from '@base/event-days';
+import { daysOfEvent, endFor, lastMinuteOfDay } from '@base/event-days';
 import { isSame } from '@base/lay-edits';
 import { CalendarEvent, type CalendarEventType, isSeries } from '@core/models/calendar/calendar-event';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
@@ -43,8 +43,6 @@ import {
   areAtOnce,
   type Author,
   channelTypeEventHasChannelsSelected,
-  DEFAULT_LENGTH,
-  endAfter,
   type EventFields,
   type EventFormValue,
   fieldsOf,
@@ -67,6 +65,12 @@ const REFUSALS = [
   'invalid_repeatDate',
   'no_permission',
 ] as const;
+
+/** Of whole days, the hours do not count. */
+const spanOf = ({ allDay, startDateTime, endDateTime }: EventFormValue): { start: Date; end: Date } =>
+  allDay
+    ? { start: startOfDay(startDateTime), end: lastMinuteOfDay(endDateTime) }
+    : { start: startDateTime, end: endDateTime };
 
 /** As the form would send them untouched, so that only the user's edits differ. */
 const untouched = (event: CalendarEvent, author: Author): EventFields => {
@@ -179,11 +183,6 @@ export class EventFormComponent {
   );
   /** To the last attempt to save. */
   private lastAnswer?: number | ApiError;
-  /** The last length of the event, in milliseconds. */
-  private readonly dateDiff = linkedSignal(() => {
-    const { start = 0, end = 0 } = this.event() ?? {};
-    return (end - start) * 1000 || DEFAULT_LENGTH;
-  });
 
   constructor() {
     effect(() => {
@@ -200,35 +199,18 @@ export class EventFormComponent {
     if (type !== this.value().type) this.change({ type, members: [], channelInvites: [] });
   }
 
-  /** The times stay, for whoever switches back. */
-  protected onAllDaySelectChanges(allDay: boolean): void {
-    const { startDateTime, endDateTime } = this.value();
-    const [start, end] = allDay
-      ? [startOfDay(startDateTime), lastMinuteOfDay(endDateTime)]
-      : [startDateTime, endDateTime];
-    this.dateDiff.set(end.getTime() - start.getTime());
-    this.change({ allDay });
-  }
-
-  /**
-   * A start that reaches the end carries the end along, and so does one that moves to another day, unless the event lasts
-   * for days. An end before the start is refused.
-   */
+  /** An end before the start is refused, and the former one stays. */
   protected validateDates(field: 'startDateTime' | 'endDateTime', date: Date | null): void {
     if (!date) return;
-    const entered: EventFormValue = { ...this.value(), [field]: date };
-    const { allDay, startDateTime, endDateTime } = entered;
-    const start = allDay ? startOfDay(startDateTime) : startDateTime;
-    let end = allDay ? lastMinuteOfDay(endDateTime) : endDateTime;
-    const former = this.value().startDateTime;
-    const isReached = end.getTime() === start.getTime() && end > former;
-    const changesDay = this.dateDiff() < 24 * DEFAULT_LENGTH && !dayjs(start).isSame(former, 'day');
-    if (end < start || isReached || changesDay) {
-      end = endAfter(start, this.dateDiff(), allDay);
-      this.dateModal.set(field === 'endDateTime');
-    }
-    this.dateDiff.set(end.getTime() - start.getTime() || DEFAULT_LENGTH);
-    this.change({ startDateTime: start, endDateTime: end, repeatEnd: this.lastDayFrom(start, former) });
+    const former = spanOf(this.value());
+    const { start, end } = spanOf({ ...this.value(), [field]: date });
+    const isEnd = field === 'endDateTime';
+    this.dateModal.set(isEnd && end < start);
+    this.change({
+      startDateTime: start,
+      endDateTime: isEnd && end >= start ? end : endFor(start, former),
+      repeatEnd: this.lastDayFrom(start, former.start),
+    });
   }
 
   /** The last day of a stored series moves along, unless the user has chosen another. */

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, type OnInit, input, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { daysOfOption, lastMinuteOfDay } from '@base/event-days';
+import { daysOfOption, endFor, lastMinuteOfDay } from '@base/event-days';
 import type { SurveyAnswer, SurveyAnswerType } from '@core/models/surveys/survey';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
@@ -9,7 +9,7 @@ import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { AlertComponent } from '@kit/panels/alert.component';
 import dayjs from 'dayjs';
-import { endFor, type OptionFields, verifyAnswerModel } from './option-rules';
+import { type OptionFields, verifyAnswerModel } from './option-rules';
 import { todaysSpan } from './survey-form';
 
 /** Creates or changes one answer option. */
@@ -105,12 +105,11 @@ export class OptionModalComponent implements OnInit {
   }
 
   protected startTimeChange(start: Date | null): void {
-    const { fields } = this;
-    const former = fields.start;
-    fields.start = start;
+    const { start: former, end } = this.fields;
+    this.fields.start = start;
     if (!start) return;
     this.firstDay = dayjs(start).startOf('day').toDate();
-    fields.end = endFor(start, former, fields.end);
+    this.fields.end = end ? endFor(start, { start: former ?? start, end }) : lastMinuteOfDay(start);
   }
 
   protected save(): void {

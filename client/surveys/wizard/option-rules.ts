@@ -1,4 +1,3 @@
-import { lastMinuteOfDay } from '@base/event-days';
 import { SurveyAnswer, SurveyAnswerType } from '@core/models/surveys/survey';
 import dayjs from 'dayjs';
 
@@ -9,17 +8,6 @@ export interface OptionFields {
   start: Date | null;
   end: Date | null;
   limit: string;
-}
-
-/**
- * An option within one day keeps its length when its start moves to another day or reaches its end, and stays within one
- * day. One that lasts for days keeps its end while it can.
- */
-export function endFor(start: Date, former: Date | null, end: Date | null): Date {
-  const isMoved = dayjs(former).isSame(end, 'day') && !dayjs(former).isSame(start, 'day');
-  if (end && end > start && !isMoved) return end;
-  const length = former && end && end > former ? end.getTime() - former.getTime() : Infinity;
-  return new Date(Math.min(start.getTime() + length, lastMinuteOfDay(start).getTime()));
 }
 
 /** The option, or the translation key of the first rule that it breaks. */

@@ -2,7 +2,7 @@ import { SurveyInviteType } from '@api/surveys/survey.service';
 import { User } from '@core/models/people/user';
 import { PollPrivacyType, SurveyAnswer, SurveyAnswerType } from '@core/models/surveys/survey';
 import { describe, expect, it } from 'vitest';
-import { endFor, verifyAnswerModel, type OptionFields } from './option-rules';
+import { verifyAnswerModel, type OptionFields } from './option-rules';
 import { SurveyForm } from './survey-form';
 
 const at = (hour: number) => new Date(2025, 4, 3, hour);
@@ -73,20 +73,6 @@ describe('an option', () => {
       'wrongAnswerLimit',
     ]),
   ])('refuses %j', (fields, rule) => expect(verify(fields)).toContain(rule));
-
-  it.each([
-    ['3 10:00', '3 12:00', '3 11:00', '3 12:00'],
-    ['3 10:00', '3 12:00', '3 12:00', '3 14:00'],
-    ['3 10:00', '3 12:00', '9 15:00', '9 17:00'],
-    ['9 10:00', '9 12:00', '3 10:00', '3 12:00'],
-    ['3 00:00', '3 23:59', '9 09:00', '9 23:59'],
-    ['3 00:00', '5 23:59', '4 00:00', '5 23:59'],
-    ['3 00:00', '5 23:59', '9 00:00', '9 23:59'],
-    ['3 10:00', '3 09:00', '3 11:00', '3 23:59'],
-  ])('from %s to %s that starts at %s ends at %s', (former, end, start, expected) => {
-    const dates = [start, former, end].map((text) => new Date(`2027-01-0${text}`));
-    expect(endFor(dates[0], dates[1], dates[2])).toEqual(new Date(`2027-01-0${expected}`));
-  });
 
   it('lasts from the beginning of its first day to the end of its last when it is all-day', () => {
     expect(verify({ allDay: true, end: at(0), limit: '12' })).toMatchObject({
