@@ -14,8 +14,6 @@ import {
   areAtOnce,
   getEventFormValue,
   getEventFromEventForm,
-  lastDateOf,
-  lastDayOfMoved,
   startDateBeforeEndDateValidations,
 } from './form/event-form-rules';
 import { applyNotice } from './page/event-notices';
@@ -152,30 +150,6 @@ describe('the form', () => {
     expect(
       startDateBeforeEndDateValidations({ ...blank, ...dates, repeat: repeat as EventRepeatOption }),
     ).toBe(error);
-  });
-
-  it.each([
-    ['weekly', '2027-05-11', '2027-06-01', '2027-05-12', '2027-06-02'],
-    ['weekly', '2027-05-11', '2027-06-01', '2027-05-04', '2027-06-01'],
-    ['monthly', '2027-05-11', '2027-06-12', '2027-05-12', '2027-06-12'],
-    ['monthly', '2027-05-11', '2027-06-12', '2027-06-13', '2027-07-13'],
-    ['monthly', '2027-02-22', '2027-05-22', '2027-03-01', '2027-06-01'],
-    ['monthly', '2027-01-31', '2027-02-28', '2027-02-01', '2027-03-01'],
-  ])('a %s series from %s to %s that begins on %s ends on %s', (repeat, former, until, first, last) => {
-    const start = unix(`${former} 10:00`);
-    const series = event({ start, end: start + 3600, repeatEnd: unix(`${until} 23:59`), repeat });
-    expect(dayjs(lastDayOfMoved(series, new Date(`${first}T10:00`))).format('YYYY-MM-DD')).toBe(last);
-  });
-
-  it('names the last date of a series, which may come before its last day', () => {
-    const series = {
-      ...blank,
-      startDateTime: new Date('2027-02-10T10:00'),
-      repeat: EventRepeatOption.Monthly,
-    };
-    const repeatEnd = new Date('2027-07-28T00:00');
-    expect(dayjs(lastDateOf({ ...series, repeatEnd })).format('YYYY-MM-DD')).toBe('2027-07-10');
-    expect(lastDateOf({ ...series, repeatEnd: null })).toBeNull();
   });
 
   it.each([true, false])('sends an untouched event back as it came (all-day: %s)', (allDay) => {

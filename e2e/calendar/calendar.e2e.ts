@@ -120,7 +120,10 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await end.fill('5/12/2021, 16:00');
   const lastDay = page.getByRole('combobox', { name: /^Until/ });
   await lastDay.fill('6/2/2021');
-  await submit(page, 'Save');
+  await press(form(page), 'Save');
+  const change = page.getByRole('dialog', { name: 'Change the whole series?' });
+  await press(change, 'Change');
+  await expect(form(page)).toBeHidden();
   await expect(entries(otherPage, 'Retro').first()).toHaveClass(/pending/);
   const doubt = otherPage.getByRole('dialog', { name: 'Decline the series?' });
   await press(question('Retro'), 'Decline');
@@ -138,15 +141,14 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   const start = page.getByRole('combobox', { name: /^From/ });
   await start.fill('5/13/2021, 12:00');
   await start.press('Tab');
-  await expect(lastDay).toHaveValue('06/03/2021');
+  await expect(lastDay).toHaveValue('06/02/2021');
   await press(form(page), 'Save');
-  const move = page.getByRole('dialog', { name: 'Change the whole series?' });
-  await expect(move).toContainText('from Thursday, 13.05.2021 until Thursday, 03.06.2021');
-  await press(move, 'Cancel');
+  await expect(change).toContainText('The first will be on Thursday, 13.05.2021.');
+  await press(change, 'Cancel');
   await expect(start).toHaveValue('05/13/2021, 12:00');
   expect(stored(server, 'Retro').start).toBe(planned.start);
   await press(form(page), 'Save');
-  await press(move, 'Change');
+  await press(change, 'Change');
   await expect(form(page)).toBeHidden();
   expect(stored(server, 'Retro').start).toBe(planned.start + 24 * 3600);
 
@@ -154,14 +156,9 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await fromMenu(page, 'Retro', 'Edit');
   await select(page, 'Repeat', 'Never');
   await press(form(page), 'Save');
-  const others = page.getByRole('dialog', { name: 'Keep only one date?' });
-  await expect(others).toContainText('Only Thursday, 13.05.2021 stays.');
-  await press(others, 'Cancel');
-  await select(page, 'Repeat', 'Monthly');
-  await press(form(page), 'Save');
-  await press(others, 'Cancel');
+  await press(change, 'Cancel');
   await press(form(page), 'Close dialog');
-  await expect(entries(otherPage, 'Retro')).toHaveCount(4);
+  await expect(entries(otherPage, 'Retro')).toHaveCount(3);
 
   server.faults.every('/events/list', 'gone');
   await page.getByRole('tab', { name: 'Week' }).click();

@@ -40,7 +40,6 @@ type Times = Pick<CalendarEvent, 'start' | 'end' | 'repeatEnd'>;
 
 /** What the dates of a series have in common, as a format. */
 const PERIOD_DAYS = { daily: 1, weekly: 7, monthly: 30, yearly: 365 };
-const PERIOD_UNITS = { daily: 'day', weekly: 'week', monthly: 'month', yearly: 'year' } as const;
 
 export const startOfDay = (date: Date): Date => dayjs(date).startOf('day').toDate();
 /** By the instant: setting the seconds of a local time would lose which of a repeated hour is meant. */
@@ -119,28 +118,6 @@ export function areAtOnce(one: EventTimes, other: EventTimes): boolean {
   const areApart = others.first.isAfter(days.last) || others.last.isBefore(days.first);
   return !areApart && !follows(one, other) && !follows(other, one);
 }
-
-/** A series that begins on another day has no fewer dates than before. */
-export function lastDayOfMoved(edited: CalendarEvent, start: Date): Date | null {
-  const value = getEventFormValue(edited);
-  const last = lastDateOf(value, start);
-  return last && dayjs(last).isAfter(value.repeatEnd) ? last : value.repeatEnd;
-}
-
-/** The last date of a series, if it ends; with another start, of one that has as many dates. */
-export function lastDateOf(
-  { repeat, repeatEnd, startDateTime }: EventFormValue,
-  start = startDateTime,
-): Date | null {
-  if (!repeatEnd || repeat === EventRepeatOption.None) return null;
-  const unit = PERIOD_UNITS[repeat];
-  const repeats = dayjs(repeatEnd).diff(startOfDay(startDateTime), unit);
-  return dayjs(start).startOf('day').add(repeats, unit).toDate();
-}
-
-/** Also true of a series that ends before its second date. */
-export const isSingleDate = (value: EventFormValue): boolean =>
-  value.repeat === EventRepeatOption.None || dayjs(lastDateOf(value)).isSame(value.startDateTime, 'day');
 
 function isDaylightSavingTime(): boolean {
   const now = dayjs();

@@ -48,9 +48,6 @@ import {
   fieldsOf,
   getEventFormValue,
   getEventFromEventForm,
-  isSingleDate,
-  lastDateOf,
-  lastDayOfMoved,
   newEventFormValue,
   startDateBeforeEndDateValidations,
   startOfDay,
@@ -65,6 +62,8 @@ const REFUSALS = [
   'invalid_repeatDate',
   'no_permission',
 ] as const;
+
+const TIME_FIELDS = ['start', 'end', 'allDay', 'repeat', 'repeatEnd'] as const;
 
 /** Of whole days, the hours do not count. */
 const spanOf = ({ allDay, startDateTime, endDateTime }: EventFormValue): { start: Date; end: Date } =>
@@ -179,7 +178,7 @@ export class EventFormComponent {
       inviteUserIds: `${TEXTS}.placeholder.membersOptional`,
       inviteChannelIds: `${TEXTS}.placeholder.channels`,
     },
-    [['start', 'end', 'allDay', 'repeat', 'repeatEnd']],
+    [TIME_FIELDS],
   );
   /** To the last attempt to save. */
   private lastAnswer?: number | ApiError;
@@ -206,20 +205,7 @@ export class EventFormComponent {
     const { start, end } = spanOf({ ...this.value(), [field]: date });
     const isEnd = field === 'endDateTime';
     this.dateModal.set(isEnd && end < start);
-    this.change({
-      startDateTime: start,
-      endDateTime: isEnd && end >= start ? end : endFor(start, former),
-      repeatEnd: this.lastDayFrom(start, former.start),
-    });
-  }
-
-  /** The last day of a stored series moves along, unless the user has chosen another. */
-  private lastDayFrom(start: Date, former: Date): Date | null {
-    const { repeatEnd } = this.value();
-    const event = this.event();
-    if (!event || !repeatEnd) return repeatEnd;
-    const isChosen = !dayjs(lastDayOfMoved(event, former)).isSame(repeatEnd, 'day');
-    return isChosen ? repeatEnd : lastDayOfMoved(event, start);
+    this.change({ startDateTime: start, endDateTime: isEnd && end >= start ? end : endFor(start, former) });
   }
 
   protected async onSubmit(): Promise<void> {
@@ -227,7 +213,8 @@ export class EventFormComponent {
     this.preventSubmission.set(true);
     const author: Author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
     const event = getEventFromEventForm(this.value(), author, this.event());
-    const isWanted = (await this.mayChangeSeries(event)) && (await this.checkConflicts(event, author));
+    const isWanted =
+      (await this.mayChangeSeries(event, author)) && (await this.checkConflicts(event, author));
     const result = isWanted === true ? await this.save(event, author) : isWanted;
     this.preventSubmission.set(false);
     if (result instanceof ApiError) this.onSubmitError(result);
@@ -258,28 +245,15 @@ export class EventFormComponent {
   }
 
   /** Who opened a single date may not expect that the others change with it. */
-  private async mayChangeSeries(event: CalendarEvent): Promise<boolean> {
+  private async mayChangeSeries(event: CalendarEvent, author: Author): Promise<boolean> {
     const edited = this.event();
-    const former = edited && getEventFormValue(edited);
-    if (!former || isSingleDate(former)) return true;
-    const value = this.value();
-    const format = (day: Dayjs) => day.format('dddd, DD.MM.YYYY');
-    const { first } = daysOfEvent(event);
-    const date = format(first);
-    if (isSingleDate(value)) {
-      return this.dialogs.confirm({
-        title: `${TEXTS}.endSeries.title`,
-        message: `${TEXTS}.endSeries.message`,
-        parameters: { date },
-        confirm: `${TEXTS}.endSeries.confirm`,
-      });
-    }
-    if (first.isSame(daysOfEvent(edited).first) && value.repeat === former.repeat) return true;
-    const end = lastDateOf(value);
+    if (!edited || !this.isInSeries()) return true;
+    const former = untouched(edited, author);
+    if (TIME_FIELDS.every((name) => event[name] === former[name])) return true;
     return this.dialogs.confirm({
       title: `${TEXTS}.changeSeries.title`,
-      message: `${TEXTS}.changeSeries.${end ? 'limited' : 'message'}`,
-      parameters: { date, last: format(dayjs(end)) },
+      message: `${TEXTS}.changeSeries.message`,
+      parameters: { date: daysOfEvent(event).first.format('dddd, DD.MM.YYYY') },
       confirm: `${TEXTS}.changeSeries.confirm`,
     });
   }
