@@ -120,19 +120,31 @@ function takeKeysOfMara(server: RunningServer) {
   return pairs;
 }
 
-test('an open conversation is encrypted as soon as its other member has all keys', async ({
+test('an open conversation is encrypted within a minute after its other member has keys', async ({
   page,
   server,
 }) => {
   const { keyPairs } = server.state;
-  const [encryption, signing] = takeKeysOfMara(server);
+  const pairs = takeKeysOfMara(server);
   await signIn(page);
   await openChat(page, 'Mara Lindqvist');
   expect(await isSentReadable(page, server, 'Welcome')).toBe(true);
-  keyPairs.put(encryption);
-  expect(await isSentReadable(page, server, 'Nearly there')).toBe(true);
-  keyPairs.put(signing);
+  for (const pair of pairs) keyPairs.put(pair);
+  await page.evaluate(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 60_000;
+  });
   server.faults.next('/message/upgradeConversationEncryption', 'unavailable');
+  expect(await isSentReadable(page, server, 'Between us')).toBe(false);
+});
+
+test('a member without a signing key keeps no conversation readable', async ({ page, server }) => {
+  const [encryption] = takeKeysOfMara(server);
+  server.state.keyPairs.put(encryption);
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  await expect(page.getByRole('dialog')).toContainText('do not have a signature key yet');
+  await press(page, 'Continue');
   expect(await isSentReadable(page, server, 'Between us')).toBe(false);
 });
 

@@ -3,13 +3,13 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { MessageService } from '@api/messages/message.service';
 import { ChannelTypeEnum, Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { encryptsChats } from '@core/models/company/company';
-import type { User } from '@core/models/people/user';
 import { ApiError, isUnanswered } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { RefusedSignatureService } from '@crypto/refused-signature.service';
-import { SecurityService } from '@crypto/security.service';
 import { firstValueFrom } from 'rxjs';
 import { ChatService } from './chat.service';
+
+const MINUTE = 60_000;
 
 /** Gives a new key to chats that have none, or whose key nobody holds any more, where the server offers it. */
 @Injectable({ providedIn: 'root' })
@@ -18,23 +18,22 @@ export class ChatUpgradesService {
   private readonly chats = inject(ChatService);
   private readonly messages = inject(MessageService);
   private readonly channels = inject(ChannelsService);
-  private readonly security = inject(SecurityService);
   private readonly refusedSignature = inject(RefusedSignatureService);
 
-  private readonly running = new Map<string, Promise<boolean>>();
-  /** By `chatKey`: what the user or the server refused is tried again when the chat is opened, not with every message. */
-  private readonly refused = new Set<string>();
+  /** By `chatKey`, as all here. */
+  private readonly running = new Map<string, Promise<number>>();
+  /** Until then, messages go out without another question, which would hold each of them up. */
+  private readonly settledUntil = new Map<string, number>();
 
   /** False when nobody knows yet whether the chat gets a key: the server did not answer. */
-  async upgrade(chat: Chat): Promise<boolean> {
+  async checkForEncryptionUpgrade(chat: Chat): Promise<boolean> {
     if (!encryptsChats(this.session.company)) return true;
     const key = chatKey(chat);
-    let run = this.running.get(key);
-    if (!run) {
-      run = this.run(chat).finally(() => this.running.delete(key));
-      this.running.set(key, run);
-    }
-    return run;
+    const run = this.running.get(key) ?? this.run(chat).finally(() => this.running.delete(key));
+    this.running.set(key, run);
+    const settledFor = await run;
+    this.settledUntil.set(key, performance.now() + settledFor);
+    return settledFor > 0;
   }
 
   /**
@@ -42,24 +41,23 @@ export class ChatUpgradesService {
    * when it has to wait.
    */
   async upgradeBeforeSending(chat: Chat): Promise<boolean> {
+    const key = chatKey(chat);
     const mayGetKey = chat.type !== ChatTypeEnum.Channel || chat.channelType === ChannelTypeEnum.Closed;
-    if (mayGetKey && !chat.encrypted && !this.refused.has(chatKey(chat))) return this.upgrade(chat);
-    await this.running.get(chatKey(chat));
-    return true;
+    const isSettled = !mayGetKey || chat.encrypted || performance.now() < (this.settledUntil.get(key) ?? 0);
+    return (isSettled && !this.running.has(key)) || this.checkForEncryptionUpgrade(chat);
   }
 
-  private async run(chat: Chat): Promise<boolean> {
+  /** Yields for how long its outcome holds: not at all when the server did not answer. */
+  private async run(chat: Chat): Promise<number> {
     const isChannel = chat.type === ChatTypeEnum.Channel;
     const isOffered = await firstValueFrom(
       isChannel
         ? this.channels.checkChannelForUpgrade(chat.id)
         : this.messages.checkConversationForUpgrade(chat.id),
     );
-    if (isOffered !== true) return !isUnanswered(isOffered);
+    if (isOffered !== true) return isUnanswered(isOffered) ? 0 : MINUTE;
     const members = isChannel ? await this.channels.getAllChannelMembers(chat.id) : chat.members;
-    const isDue = members instanceof ApiError ? members : await this.haveAllKeys(members);
-    if (members instanceof ApiError || isDue !== true) return !isUnanswered(isDue);
-    this.refused.delete(chatKey(chat));
+    if (members instanceof ApiError) return isUnanswered(members) ? 0 : MINUTE;
     const result = await firstValueFrom(
       isChannel
         ? this.channels.upgradeChannelEncryption(Object.assign(new Chat(), chat, { members }))
@@ -67,25 +65,16 @@ export class ChatUpgradesService {
     );
     // Also after an error: another member may have been faster.
     const hasKey = result !== false && (await this.hasKeyNow(chat));
-    if (hasKey || result === true) return true;
-    if (isUnanswered(result)) return false;
-    this.refused.add(chatKey(chat));
+    if (hasKey || result === true) return MINUTE;
+    if (isUnanswered(result)) return 0;
     if (result instanceof ApiError && !chat.encrypted) this.tell(result, isChannel);
-    return true;
+    // What the user or the server refused is tried again when the chat is opened, not while somebody writes.
+    return Infinity;
   }
 
   private tell(refusal: ApiError, isChannel: boolean): void {
     if (isChannel) this.refusedSignature.explain(refusal);
     else void this.refusedSignature.tell();
-  }
-
-  /** Some servers offer the upgrade while a newcomer still stores their keys, of which the signing key comes later. */
-  private async haveAllKeys(members: readonly User[]): Promise<boolean | ApiError> {
-    const others = members.flatMap(({ id }) => (id === this.session.userInfo?.id ? [] : id));
-    const keys = await firstValueFrom(this.security.getPublicKeys(others, 'signing'));
-    if (keys instanceof ApiError) return keys;
-    const owners = new Set(keys.map(({ userId }) => userId));
-    return others.every((id) => owners.has(id));
   }
 
   /** The event that tells of a new key may come later than the next message is sent. */

@@ -193,7 +193,7 @@ export class ChatKeysComponent {
     this.dialog.set(null);
     if (!chat.membership.isMember) return;
     // The chat's record says so itself once it is encrypted, and the view opens anew.
-    if (!chat.encrypted) return void this.upgrades.upgrade(chat);
+    if (!chat.encrypted) return void this.upgrades.checkForEncryptionUpgrade(chat);
     if (!usesChatKey(chat)) return;
     // One after the other: the key that the first page was read with must be known when the next one opens.
     const key = await (this.opening = this.opening.then(() => this.care.openKey(chat)));
@@ -212,7 +212,7 @@ export class ChatKeysComponent {
     this.dialog.set('noKey');
     // Nobody's copy of the chat's key would open with keys that the user has replaced elsewhere.
     if (await this.encryption.isReplaced()) void this.router.navigateByUrl('/start/set-private-key');
-    else await this.upgrades.upgrade(chat);
+    else await this.upgrades.checkForEncryptionUpgrade(chat);
   }
 
   private async listRequests(): Promise<void> {
