@@ -1,4 +1,6 @@
 import type { Page } from '@playwright/test';
+import { DataEncoding } from '../../client/base/crypto/enums';
+import { SubtleCryptoWrapper as csw } from '../../client/base/crypto/subtle-crypto-wrapper';
 import { demoAccounts } from '../../server/demo/demo';
 import { placeOfChat } from '../../server/chats/tables';
 import { keyPairId } from '../../server/keys/tables';
@@ -66,6 +68,41 @@ test('a bad key is replaced although neither member hears of the other', async (
   await openChat(page, 'Mara Lindqvist');
   await expect(page.locator('app-chat-message').last()).not.toContainText('could not be decrypted');
   await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
+test('a message that waits for its key does not go out with one from a push event, which nobody signs', async ({
+  page,
+  server,
+}) => {
+  const { state, push } = server;
+  const [own] = placesOf(server);
+  const { key, key_signature, user_id: userId } = own;
+  state.chatMembers.update(own, { key: btoa('damaged'), key_signature: null });
+  await signIn(page);
+  await openChat(page, 'Mara Lindqvist');
+  const question = page.getByRole('dialog', { name: 'Encrypted Chat' });
+  await question.waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('textbox', { name: 'Write to' }).fill('The code is 4711');
+  await page.keyboard.press('Enter');
+  await question.waitFor();
+
+  const forged = csw.getRandomBytes(32);
+  const { public_key } = state.keyPairs.get(keyPairId(userId, 'encryption', 'pem'))!;
+  const receiver = await csw.RSA_OAEP_publicKeyFromPem(public_key);
+  const event = { conversation_id: conversationOf(server).id };
+  const asked = page.waitForResponse('**/message/conversation');
+  push.notify([userId], 'recieving_key', {
+    ...event,
+    key: await csw.encryptRSA_OAEP(receiver, forged, DataEncoding.BASE64),
+  });
+  await asked;
+  state.chatMembers.update(own, { key, key_signature });
+  push.notify([userId], 'recieving_key', event);
+  await expect(page.locator('app-chat-message', { hasText: '4711' })).toContainText('Sent');
+  const { text, iv } = state.messages.all().at(-1)!;
+  const { HEX } = DataEncoding;
+  expect(await csw.decryptTextAES_CBC(forged, text!, iv!, HEX, HEX).catch(() => '')).not.toContain('4711');
 });
 
 test('a conversation begins anew when both members have made new keys, and so lost its own', async ({

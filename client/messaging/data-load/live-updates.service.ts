@@ -126,10 +126,9 @@ export class LiveUpdatesService {
       this.goneChats.channelDeleted(channelId);
     });
     channelChanges.channelUnreadCountChanged$.subscribe((id) => this.channelUnreadCountChanged(id));
-    // The open chat checks and takes a new key by itself.
-    this.socket.keyReceived$.subscribe(({ chatId: id, chatType: type }) => {
-      if (this.chats.findChat(id, type) && !this.chats.isActiveChat({ id, type }))
-        this.fetchChat({ id, type });
+    // Nobody signs the event, so the key itself comes with the chat's record.
+    this.socket.keyReceived$.subscribe((chat) => {
+      if (this.chats.findChat(chat.id, chat.type)) this.fetchChat(chat);
     });
     this.followChangedChannels();
     this.followChangedConversations();

@@ -217,8 +217,8 @@ describe('SocketService', () => {
     merge(service.keyReceived$, service.typing$, service.newDeviceLogin$).subscribe((value) =>
       told.push(value),
     );
-    harness.raise('recieving_key', { channel_id: '17', key: 'k', signature: 's', expiry: 9 });
-    harness.raise('recieving_key', { conversation_id: 17, key: 'k', signature: 's', key_sender_id: '4' });
+    harness.raise('recieving_key', { channel_id: '17', key: 'k', signature: 's' });
+    harness.raise('recieving_key', { conversation_id: 17, key: 'k', signature: 's' });
     harness.raise('user-started-typing', 'channel', 5, 1);
     harness.raise('user-started-typing', 'channel', 5, 2);
     harness.raise('new_login', { device_id: 'device' });
@@ -226,8 +226,8 @@ describe('SocketService', () => {
     harness.raise('new_login', { device_id: 'another' });
     expect(harness.notices).toHaveBeenCalledTimes(1);
     expect(told).toMatchObject([
-      { chatId: 17, chatType: 'channel', keySenderId: null, keyExpiryTimestamp: 9 },
-      { chatId: 17, chatType: 'conversation', keySenderId: 4, keyExpiryTimestamp: null },
+      { id: 17, type: 'channel' },
+      { id: 17, type: 'conversation' },
       { chatType: 'channel', chatId: 5, memberId: 2 },
       { deviceId: 'device' },
       { deviceId: 'another' },

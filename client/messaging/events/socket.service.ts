@@ -4,7 +4,7 @@ import { LogCategory, LoggerService } from '@core/logging/logger.service';
 import { ChannelInvite, Chat, chatKey, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { Device } from '@core/models/people/device';
 import type { Message } from '@core/models/chats/message';
-import { flag, integer, timeOrNone, type Json } from '@core/models/reading';
+import { flag, timeOrNone, type Json } from '@core/models/reading';
 import { RTCSignal } from '@core/models/calls/rtc-signal';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import { BrowserSupportService } from '@core/services/browser-support.service';
@@ -33,17 +33,6 @@ export interface TypingEvent {
   memberId: number;
 }
 
-/** A chat key that another member sent. */
-export interface ReceivedChatKey {
-  chatId: number;
-  chatType: ChatTypeEnum;
-  key: string;
-  signature: string;
-  keySenderId: number | null;
-  /** unix seconds */
-  keyExpiryTimestamp: number | null;
-}
-
 export interface OnlineStatusChange {
   time: Date | null;
   userId: number;
@@ -70,7 +59,8 @@ export class SocketService {
   readonly notifications$ = new Subject<Message>();
   readonly typing$ = new Subject<TypingEvent>();
   readonly newInvite$ = new Subject<ChannelInvite>();
-  readonly keyReceived$ = new Subject<ReceivedChatKey>();
+  /** A chat whose key another member has sent. */
+  readonly keyReceived$ = new Subject<ChatReference>();
   /** Who asks for a chat key, as the server names them. */
   readonly keyRequest$ = new Subject<Json>();
   readonly onlineStatusChange$ = new Subject<OnlineStatusChange>();
@@ -115,7 +105,7 @@ export class SocketService {
     });
     on(SocketEvent.KeyRequest, (payload) => this.onKeyRequest(payload));
     on(SocketEvent.NewInvite, ({ invite }) => this.onInvite(new ChannelInvite().deserialize(invite)));
-    on(SocketEvent.RecievingKey, (payload) => this.keyReceived$.next(readChatKey(payload)));
+    on(SocketEvent.RecievingKey, (payload) => this.keyReceived$.next(chatOfRecord(payload)));
     on(SocketEvent.OnlineStatusChange, ({ time, userId, online }) =>
       this.onlineStatusChange$.next({ time: timeOrNone(time), userId, onlineStatus: online }),
     );
@@ -309,16 +299,4 @@ export class SocketService {
   private text(key: string, parameters?: Record<string, string>): string {
     return this.translate.instant(key, parameters) as string;
   }
-}
-
-function readChatKey(payload: Json): ReceivedChatKey {
-  const channelId = integer(payload.channel_id);
-  return {
-    chatId: channelId ?? Number(payload.conversation_id),
-    chatType: channelId === null ? ChatTypeEnum.Conversation : ChatTypeEnum.Channel,
-    key: payload.key,
-    signature: payload.signature,
-    keySenderId: integer(payload.key_sender_id),
-    keyExpiryTimestamp: payload.expiry ?? null,
-  };
 }

@@ -28,7 +28,6 @@ import { MissingKeysService } from './missing-keys.service';
 const bytes = (text: string) => new TextEncoder().encode(text);
 /** A source of push events in which nothing happens. */
 const silent = new Proxy({}, { get: (_, name: string) => (name.endsWith('$') ? NEVER : undefined) });
-const ofChat = { chatId: 5, chatType: ChatTypeEnum.Conversation };
 
 describe('keys of the open chat', () => {
   let chat: Chat;
@@ -38,9 +37,13 @@ describe('keys of the open chat', () => {
     getCurrentUserEncryptionInfo: async () => ({ id: 1 }),
     encryptAndSignKey: vi.fn(async () => ({ encrypted: 'good again', signature: 's' })),
   };
-  const security = { resetKey: vi.fn(), setPersonalAccessKeys: vi.fn(), getMissingKeys: vi.fn() };
+  const security = { resetKey: vi.fn(), setPersonalAccessKeys: vi.fn() };
   const notifications = { get: vi.fn(), count: () => of(null), delete: vi.fn(() => of(true)) };
-  const handler = { sendKeys: vi.fn() };
+  /** The keys reach only the member 2. */
+  const handler = {
+    getMissingKeys: async (userId: number) => ({ channels: [userId], conversations: [] }),
+    sendMissingKeys: async ({ channels }: { channels: number[] }) => channels[0] === 2,
+  };
   const findChat = vi.fn();
 
   beforeEach(() => {
@@ -83,36 +86,6 @@ describe('keys of the open chat', () => {
         },
       ],
     });
-  });
-
-  it.each([
-    ['replaces a working key by a vouched one', 'good', 'good new', Status.Valid, 'good new'],
-    [
-      'keeps a working key when nobody vouches for the new one',
-      'good',
-      'good new',
-      Status.NoSignatureAttached,
-      'good',
-    ],
-    ['keeps a working key when the signature is wrong', 'good', 'good new', Status.Invalid, 'good'],
-    ['keeps a working key when the new one does not open', 'good', 'bad new', Status.Valid, 'good'],
-    [
-      'takes an unsigned key when there is none that works',
-      'bad',
-      'good new',
-      Status.NoSignatureAttached,
-      'good new',
-    ],
-    ['takes no key with a wrong signature', 'bad', 'good new', Status.Invalid, undefined],
-  ])('%s', async (_name, held, sent, status, kept) => {
-    Object.assign(chat, { key: held });
-    const care = TestBed.inject(ChatKeyCareService);
-    await care.openKey(chat);
-    encryption.checkAccessKeySignatureForChat.mockResolvedValue({ accessKeySignature: status });
-    const received = { ...ofChat, key: sent, signature: 's', keySenderId: 2, keyExpiryTimestamp: null };
-    expect(await care.takeKey(chat, received)).toBe(kept === sent);
-    expect(chat.key).toBe(kept === sent ? sent : held);
-    expect(chat.accessKey && new TextDecoder().decode(chat.accessKey)).toBe(kept);
   });
 
   it('says whether the key was really asked for', async () => {
@@ -166,10 +139,6 @@ describe('keys of the open chat', () => {
     const requests = await keys.listRequests(chat);
     expect(requests.map(({ content }) => (content as User).id)).toEqual([2, 3]);
 
-    security.getMissingKeys.mockImplementation((userId: number) =>
-      of({ channels: [], conversations: [{ id: 5, userId }] }),
-    );
-    handler.sendKeys.mockImplementation(async ({ userId }: { userId: number }) => userId === 2);
     await keys.serve(requests);
     expect(notifications.delete.mock.calls).toEqual([[21]]);
   });

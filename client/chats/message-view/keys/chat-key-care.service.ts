@@ -1,16 +1,15 @@
 import { Injectable, inject } from '@angular/core';
 import type { ByteSource } from '@base/crypto/constants';
-import { Chat, ChatTypeEnum, EncryptionType } from '@core/models/chats/chat';
+import { type Chat, ChatTypeEnum, EncryptionType } from '@core/models/chats/chat';
 import { encryptsChats } from '@core/models/company/company';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { KeySignatureStatusEnum as Status } from '@crypto/encryption-records';
 import { EncryptionService } from '@crypto/encryption.service';
 import { SecurityService } from '@crypto/security.service';
 import { ChatService } from '@messaging/chats/chat.service';
-import type { ReceivedChatKey } from '@messaging/events/socket.service';
 import { firstValueFrom } from 'rxjs';
 
-/** Opens a chat's key, keeps its signature valid, and takes better keys. Every step leaves the chat as it was on failure. */
+/** Opens a chat's key, and keeps its signature valid. Every step leaves the chat as it was on failure. */
 @Injectable({ providedIn: 'root' })
 export class ChatKeyCareService {
   private readonly session = inject(TolvarinService);
@@ -101,29 +100,6 @@ export class ChatKeyCareService {
       keySenderId: self.id,
       keySender: this.session.userInfo,
       keyRequested: null,
-    }));
-    return true;
-  }
-
-  /** Takes a key that another member sent. One that works gives way only to a key with a valid signature. */
-  async takeKey(chat: Chat, received: ReceivedChatKey): Promise<boolean> {
-    const { key, signature: keySignature, keySenderId, keyExpiryTimestamp } = received;
-    const change = { key, keySignature, keySenderId, keyExpiryTimestamp, keySender: undefined };
-    const changed = Object.assign(new Chat(), chat, change);
-    const { accessKeySignature: status } = await this.encryption.checkAccessKeySignatureForChat(changed);
-    const hasWorkingKey = !!chat.accessKey || !!(chat.key && (await this.encryption.decryptSecret(chat.key)));
-    if (status === Status.Invalid || (hasWorkingKey && status !== Status.Valid)) {
-      console.error('[ERROR] ChatComponent.onKeyReceived rejecting key for having an invalid signature.');
-      return false;
-    }
-    const accessKey = await this.encryption.decryptSecret(key);
-    if (!accessKey) return false;
-    const self = this.session.userInfo?.id;
-    this.chats.changeChat(chat, ({ membersWithoutKeys }) => ({
-      ...change,
-      accessKey,
-      keyRequested: null,
-      membersWithoutKeys: membersWithoutKeys.filter(({ id }) => id !== self),
     }));
     return true;
   }

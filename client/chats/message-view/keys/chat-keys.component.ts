@@ -149,12 +149,6 @@ export class ChatKeysComponent {
       ).subscribe(() => void this.listRequests());
       onCleanup(() => requests.unsubscribe());
     });
-    this.socket.keyReceived$
-      .pipe(
-        filter(({ chatId, chatType }) => chatId === this.chat().id && chatType === this.chat().type),
-        takeUntilDestroyed(),
-      )
-      .subscribe((received) => void this.care.takeKey(this.chat(), received));
     // What is written without the key waits: its writer has to know why, also after they closed the question.
     inject(MessageQueueService)
       .added$.pipe(
