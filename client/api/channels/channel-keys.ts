@@ -43,6 +43,7 @@ export class ChannelKeys {
           this.chatKeys.generateKeyObject(one, key, chat.uniqueIdentifier, lifetime),
         ),
       ),
+      users,
     );
   }
 
@@ -58,7 +59,7 @@ export class ChannelKeys {
     );
     const withoutKey = users.filter((_, at) => !copies[at].key);
     if (withoutKey.length) return keysMissing(withoutKey.length < users.length ? withoutKey : []);
-    return this.complete(copies);
+    return this.complete(copies, users);
   }
 
   /** For somebody who asked to be let in. */
@@ -72,14 +73,14 @@ export class ChannelKeys {
     if (users instanceof ApiError) return users;
     // The request carries no expiry, so a signature that covers one could never be checked.
     const copy = await this.chatKeys.generateKeyObject(users[0], key, uniqueIdentifier, null);
-    return (await this.chatKeys.mayHandOut([copy])) && copy;
+    return (await this.chatKeys.mayHandOut([copy], users)) && copy;
   }
 
   /** All or none: whoever lacked theirs could not read the channel. */
-  private async complete(copies: ChatKeyEntry[]): Promise<Copies> {
+  private async complete(copies: ChatKeyEntry[], users: readonly User[]): Promise<Copies> {
     // First: whatever the user answered would not help people who have no keys at all.
     if (copies.some(({ key }) => !key)) return keysMissing();
-    return (await this.chatKeys.mayHandOut(copies)) && copies;
+    return (await this.chatKeys.mayHandOut(copies, users)) && copies;
   }
 }
 

@@ -80,8 +80,12 @@ export class ChatKeysService {
   }
 
   /** Whether the copies may go out: the user is asked when nobody vouches for a receiver's own keys. */
-  async mayHandOut(entries: readonly ChatKeyEntry[]): Promise<boolean> {
-    return entries.every(({ userVerified }) => userVerified) || this.unsignedReceivers.confirm();
+  async mayHandOut(entries: readonly ChatKeyEntry[], receivers: readonly User[]): Promise<boolean> {
+    const unverified = new Set(entries.flatMap(({ id, userVerified }) => (userVerified ? [] : id)));
+    if (!unverified.size) return true;
+    return this.unsignedReceivers.confirm(
+      receivers.some(({ id, publicSigningKey }) => unverified.has(id) && publicSigningKey),
+    );
   }
 
   /** The members with their present public keys. A record at hand may be from before they made new ones. */

@@ -314,7 +314,10 @@ describe('keys of a conversation', () => {
     const known = chat(ChatTypeEnum.Conversation, { members: [user(66)] });
     expect(await harness.result(service.upgradeConversationEncryption(known))).toBe(false);
     expect(harness.sent.map(({ path }) => path)).toEqual(['/users/infos', '/users/infos']);
-    expect(harness.dialogs).toHaveLength(2);
+    harness.answer('/users/infos', { users: [{ id: 66, public_key: 'other', public_signing_key: 'other' }] });
+    expect(await harness.result(service.createConversation([user(66)]))).toBeNull();
+    const reasons = harness.dialogs.map((text) => text.split('.').at(-1));
+    expect(reasons).toEqual(['message', 'message', 'invalid']);
     harness.reaction = 'Continue';
     expect(await harness.result(service.createConversation([user(66)]))).toMatchObject({ id: 12 });
   });

@@ -132,7 +132,7 @@ export class MessageService extends BaseApiService {
         uniqueIdentifier,
         lifetime,
       );
-      if (!(await this.chatKeys.mayHandOut(entries))) return null;
+      if (!(await this.chatKeys.mayHandOut(entries, members))) return null;
       return firstValueFrom(
         this.call(
           '/message/createEncryptedConversation',
@@ -158,7 +158,7 @@ export class MessageService extends BaseApiService {
         uniqueIdentifier,
         lifetime,
       );
-      if (!(await this.chatKeys.mayHandOut(entries))) return false;
+      if (!(await this.chatKeys.mayHandOut(entries, members))) return false;
       const fields = { conversation_id: id, users: json(entries) };
       return firstValueFrom(this.call('/message/upgradeConversationEncryption', fields, success));
     });

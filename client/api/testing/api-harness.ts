@@ -131,8 +131,8 @@ export class ApiHarness {
   private dialogService() {
     return {
       $dialogMessageToDisplay: new Subject(),
-      askToContinue: async (title: string) => {
-        this.dialogs.push(title);
+      askToContinue: async (_title: string, text: string) => {
+        this.dialogs.push(text);
         return this.reaction === 'Continue';
       },
       showNotice: async (_kind: unknown, title: string) => void this.dialogs.push(title),

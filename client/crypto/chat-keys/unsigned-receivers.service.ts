@@ -8,7 +8,8 @@ const TEXTS = 'globalError.Encryption.ReceiverInvalidSignature';
 export class UnsignedReceiversService {
   private readonly dialogs = inject(GlobalDialogMessageService);
 
-  confirm(): Promise<boolean> {
-    return this.dialogs.askToContinue(`${TEXTS}.title`, `${TEXTS}.message`);
+  /** `isInvalid`: somebody's keys have a signature, but not a valid one. */
+  confirm(isInvalid = false): Promise<boolean> {
+    return this.dialogs.askToContinue(`${TEXTS}.title`, `${TEXTS}.${isInvalid ? 'invalid' : 'message'}`);
   }
 }
