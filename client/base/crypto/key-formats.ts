@@ -28,6 +28,8 @@ export interface KeyPairBundle {
 type RsaAlgorithm = typeof RSA_OAEP | typeof RSA_SSA;
 type Jwk = JsonWebKey | string;
 
+const UNUSUAL_EXPONENT = '[ENCRYPTION] The public exponent of a key must be 65537.';
+
 /** The DER bytes inside a PEM text, whatever its label. */
 export function binarDerFromPem(pem: string): Bytes {
   return base64ToAb(
@@ -45,7 +47,7 @@ export function pemFromDer(label: string, der: ArrayBuffer | Bytes): string {
 }
 
 export async function RSA_OAEP_publicKeyFromPem(pem: string): Promise<CryptoKey> {
-  return crypto.subtle.importKey('spki', binarDerFromPem(pem), RSA_OAEP, true, ['encrypt']);
+  return importUserKey('spki', binarDerFromPem(pem), RSA_OAEP, 'encrypt');
 }
 
 export async function RSA_SSA_PublicKeyFromPem(pem: string): Promise<CryptoKey> {
@@ -62,7 +64,7 @@ export async function RSA_OAEP_privateKeyFromPem(pem: string): Promise<CryptoKey
 }
 
 export function importPkcs8(der: Bytes): Promise<CryptoKey> {
-  return crypto.subtle.importKey('pkcs8', der, RSA_OAEP, true, ['decrypt']);
+  return importUserKey('pkcs8', der, RSA_OAEP, 'decrypt');
 }
 
 export const RSA_OAEP_PublicKeyFromJWK = (jwk: Jwk) => importJwk(jwk, RSA_OAEP, 'encrypt');
@@ -125,7 +127,10 @@ export async function compareRSA_PublicKeys(one: CryptoKey, other: CryptoKey): P
   return a.e === b.e && a.n === b.n;
 }
 
-/** Private and public key of a pair have the same fingerprint. */
+/**
+ * Private and public key of a pair have the same fingerprint. Nothing parts exponent and modulus in it, so only one
+ * exponent is taken: digits that move between the two would make another key with the same fingerprint.
+ */
 export async function getRSAKeyFingerprint<E extends DataEncoding | undefined = DataEncoding.ARRAY_BUFFER>(
   key: CryptoKey | null | undefined,
   jwk?: JsonWebKey | null,
@@ -133,21 +138,31 @@ export async function getRSAKeyFingerprint<E extends DataEncoding | undefined = 
 ): Promise<Encoded<E> | undefined> {
   if (!key && !jwk) return undefined;
   const { kty, e, n } = jwk ?? (await exportKeyAsJWK(key as CryptoKey));
+  if (e !== 'AQAB') throw new Error(UNUSUAL_EXPONENT);
   return digest(`${kty}${e}${n}`, HashAlgorithm.SHA256, encoding);
 }
 
-/** Fingerprints are compared by a few pictures. More freedom in the key's form would make one with the same quick to find. */
-export function isUsualRsaKey({ algorithm }: CryptoKey): boolean {
-  const { modulusLength, publicExponent } = algorithm as RsaHashedKeyAlgorithm;
-  return modulusLength === 4096 && publicExponent.join() === '1,0,1';
-}
+/** Fingerprints are compared by a few pictures. Among shorter keys, one with the same would be quick to find. */
+export const isUsualRsaKey = ({ algorithm }: CryptoKey): boolean =>
+  (algorithm as RsaHashedKeyAlgorithm).modulusLength === 4096;
 
 function parseJwk(jwk: Jwk): JsonWebKey {
   return typeof jwk === 'string' ? (JSON.parse(jwk) as JsonWebKey) : jwk;
 }
 
-async function importJwk(jwk: Jwk, algorithm: RsaAlgorithm, usage: KeyUsage): Promise<CryptoKey> {
-  return crypto.subtle.importKey('jwk', parseJwk(jwk), algorithm, true, [usage]);
+const importJwk = (jwk: Jwk, algorithm: RsaAlgorithm, usage: KeyUsage): Promise<CryptoKey> =>
+  importUserKey('jwk', parseJwk(jwk), algorithm, usage);
+
+async function importUserKey(
+  format: string,
+  data: Bytes | JsonWebKey,
+  algorithm: RsaAlgorithm,
+  usage: KeyUsage,
+): Promise<CryptoKey> {
+  const key = await crypto.subtle.importKey(format as 'jwk', data as JsonWebKey, algorithm, true, [usage]);
+  const { publicExponent } = key.algorithm as RsaHashedKeyAlgorithm;
+  if (publicExponent.join() !== '1,0,1') throw new Error(UNUSUAL_EXPONENT);
+  return key;
 }
 
 async function publicFromPrivate(

@@ -132,5 +132,8 @@ it('lists only contacts whose key the present signing key vouches for', async ()
   verified.set(records as never);
   expect(await encryption.isUserVerified({ id: MEMBER, publicSigningKey: signingKey })).toBe(true);
   const other = server.record(OUTSIDER, 'signing', 'jwk')!['public_key'];
-  expect(await encryption.isUserVerified({ id: MEMBER, publicSigningKey: other })).toBe(false);
+  const { e, n, ...others } = JSON.parse(signingKey) as Record<string, string>;
+  const sameFingerprint = JSON.stringify({ ...others, e: e + n.slice(0, 4), n: n.slice(4) });
+  for (const publicSigningKey of [other, sameFingerprint])
+    expect(await encryption.isUserVerified({ id: MEMBER, publicSigningKey })).toBe(false);
 });
