@@ -7,6 +7,7 @@ import { isKeyOfChat } from '@core/storage/seen-encryption';
 import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { ChatFinder } from './chat-finder';
 import { KeyHandlerService } from './key-handler.service';
+import type { MissingKeys } from '../key-records';
 import { startDevice } from '../testing/device';
 import { KeyServer } from '../testing/key-server';
 import { UnsignedReceiversService } from './unsigned-receivers.service';
@@ -84,6 +85,15 @@ describe('handing over a chat key', () => {
     prepare?.();
     await handler.sendKeys(await entry(changes), ChatTypeEnum.Conversation);
     expect(server.handedOver.length).toBe(outcome === 'kept' ? 0 : 1);
+  });
+
+  it('serves only the member whose request was answered, whoever the server names beside them', async () => {
+    const listed = await entry();
+    server.missingKeys = [OUTSIDER, MEMBER].map((id) => ({ ...listed, foreign_user_id: id }));
+    server.handedOver.length = 0;
+    const missing = await handler.getMissingKeys(MEMBER);
+    expect(await handler.sendMissingKeys(missing as MissingKeys)).toBe(true);
+    expect(server.handedOver.map((form) => Number(form['user_id']))).toEqual([MEMBER]);
   });
 
   it('keeps a key that came with another chat, also where this one has none yet', async () => {

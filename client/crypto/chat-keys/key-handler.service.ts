@@ -4,7 +4,7 @@ import { ab2HexString } from '@base/crypto/encodings';
 import { type Chat, chatKey, ChatTypeEnum } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { isKeyOfChat } from '@core/storage/seen-encryption';
-import { type Observable, firstValueFrom, map } from 'rxjs';
+import { firstValueFrom } from 'rxjs';
 import { ChatFinder } from './chat-finder';
 import { EncryptionService } from '../encryption.service';
 import type { MissingKey, MissingKeys } from '../key-records';
@@ -17,23 +17,27 @@ export class KeyHandlerService {
   private readonly encryption = inject(EncryptionService);
   private readonly chats = inject(ChatFinder);
 
-  /** The chats whose key this member lacks; none when the server could not be asked. */
-  getMissingKeys(userId: number): Observable<MissingKeys> {
-    return this.security.getMissingKeys(userId).pipe(
-      map((missing) => {
-        if (!(missing instanceof ApiError)) return missing;
-        console.error(
-          '[ERROR] KeyHandlerService.getMissingKeys failed to get missing keys, server responsed with this error to /get_missing_keys',
-          missing,
-        );
-        return { channels: [], conversations: [] };
-      }),
-    );
+  /** The chats whose key this member lacks. The server may name others with them, whom nobody has agreed to. */
+  async getMissingKeys(userId: number): Promise<MissingKeys | ApiError> {
+    const missing = await firstValueFrom(this.security.getMissingKeys(userId));
+    if (missing instanceof ApiError) {
+      console.error(
+        '[ERROR] KeyHandlerService.getMissingKeys failed to get missing keys, server responsed with this error to /get_missing_keys',
+        missing,
+      );
+      return missing;
+    }
+    const ofMember = (entries: MissingKey[]) => entries.filter((entry) => entry.foreign_user_id === userId);
+    return { channels: ofMember(missing.channels), conversations: ofMember(missing.conversations) };
   }
 
-  sendMissingKeys(missing: MissingKeys | null | undefined): void {
-    for (const entry of missing?.channels ?? []) void this.sendKeys(entry, ChatTypeEnum.Channel);
-    for (const entry of missing?.conversations ?? []) void this.sendKeys(entry, ChatTypeEnum.Conversation);
+  /** Yields whether all of them have arrived. */
+  async sendMissingKeys({ channels, conversations }: MissingKeys): Promise<boolean> {
+    const handedOver = await Promise.all([
+      ...channels.map((entry) => this.sendKeys(entry, ChatTypeEnum.Channel)),
+      ...conversations.map((entry) => this.sendKeys(entry, ChatTypeEnum.Conversation)),
+    ]);
+    return handedOver.every(Boolean);
   }
 
   /** Never fails; what must not be handed over is left. Yields whether the member has the key now. */

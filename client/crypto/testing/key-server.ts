@@ -12,6 +12,8 @@ export class KeyServer {
   readonly masterKeys = new Map<number, Form>();
   readonly handedOver: Form[] = [];
   readonly verifiedKeys: Form[] = [];
+  /** Channels whose key somebody lacks. */
+  missingKeys: object[] = [];
   /** Every call that changed something, by path. */
   readonly writes: string[] = [];
   /** Paths that fail, each with the number of the call that does. */
@@ -60,6 +62,8 @@ export class KeyServer {
         return { master_encryption_key: this.masterKeys.get(userId) ?? null };
       case 'get_verified_keys':
         return { fingerprints: this.verifiedKeys };
+      case 'get_missing_keys':
+        return { content: { channels: this.missingKeys } };
       case 'get_public_keys':
         return { public_keys: this.publicKeys(JSON.parse(form['user_ids']) as number[], form['type']) };
     }

@@ -6,14 +6,13 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { localTimesOf } from '@base/event-days';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { CalendarEvent } from '@core/models/calendar/calendar-event';
-import { ChannelInvite, Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { ChannelInvite, Chat } from '@core/models/chats/chat';
 import { User } from '@core/models/people/user';
 import type { ServerNotification } from '@core/models/server/server-notification';
 import { Survey } from '@core/models/surveys/survey';
 import { ApiError } from '@core/request/api-error';
 import { KeyHandlerService } from '@crypto/chat-keys/key-handler.service';
 import { EncryptionService } from '@crypto/encryption.service';
-import { SecurityService } from '@crypto/security.service';
 import { firstValueFrom } from 'rxjs';
 import { ChatMessagesSidebarService, ChatSidebarType } from '../chats/chat-messages-sidebar.service';
 import { ChatActionsService } from '../chats/chat-actions.service';
@@ -32,7 +31,6 @@ export class NotificationActionsService {
   private readonly channels = inject(ChannelsService);
   private readonly events = inject(EventsService);
   private readonly eventAnswers = inject(EventAnswersService);
-  private readonly security = inject(SecurityService);
   private readonly encryption = inject(EncryptionService);
   private readonly keys = inject(KeyHandlerService);
   private readonly chats = inject(ChatService);
@@ -59,22 +57,12 @@ export class NotificationActionsService {
   /** Hands the member every chat key that they lack; the request stays until all have arrived. */
   async sendKeys({ id, content }: ServerNotification): Promise<void> {
     if (!(content instanceof User)) return;
-    const missing = await firstValueFrom(this.security.getMissingKeys(content.id));
-    if (missing instanceof ApiError) {
-      console.error(
-        '[ERROR] NotificationCenterService.sendKeys failed to send missing keys, server responsed with this error to /get_missing_keys',
-        missing,
-      );
-      return this.settle(id, false);
-    }
+    const missing = await this.keys.getMissingKeys(content.id);
+    if (missing instanceof ApiError) return this.settle(id, false);
     // A window whose user has made new keys elsewhere has nothing to hand over until it has them, too.
     if (!missing.channels.length && !missing.conversations.length && (await this.encryption.isReplaced()))
       return void this.router.navigateByUrl('/start/set-private-key');
-    const handedOver = await Promise.all([
-      ...missing.channels.map((entry) => this.keys.sendKeys(entry, ChatTypeEnum.Channel)),
-      ...missing.conversations.map((entry) => this.keys.sendKeys(entry, ChatTypeEnum.Conversation)),
-    ]);
-    await this.settle(id, handedOver.every(Boolean));
+    await this.settle(id, await this.keys.sendMissingKeys(missing));
   }
 
   async delete({ id }: ServerNotification): Promise<void> {

@@ -13,6 +13,8 @@ import { NotificationCenterService } from './notification-center.service';
 const keyRequest = (id: number) =>
   Object.assign(new ServerNotification(), { id, content: Object.assign(new User(), { id }) });
 
+const getMissingKeys = vi.fn();
+
 /** The server holds key requests of the members 1 to `count`, and refuses to delete the second. */
 function setUp(count: number) {
   const server = { held: Array.from({ length: count }, (_, index) => keyRequest(index + 1)), loads: 0 };
@@ -30,7 +32,7 @@ function setUp(count: number) {
   const harness = new MessagingHarness([
     { provide: ApiNotificationsService, useValue: api },
     { provide: EventResponseService, useValue: {} },
-    { provide: KeyHandlerService, useValue: {} },
+    { provide: KeyHandlerService, useValue: { getMissingKeys } },
   ]);
   const center = harness.inject(NotificationCenterService);
   return { server, harness, center, listed: () => center.notifications.map(({ id }) => id) };
@@ -65,7 +67,7 @@ it('does not miss what changes during a load or with a channel, and reloads an e
 
 it('keeps a key request whose missing keys could not be listed, and says so', async () => {
   const { harness, center, listed } = setUp(1);
-  harness.server['getMissingKeys'] = () => new ApiError();
+  getMissingKeys.mockResolvedValueOnce(new ApiError());
   await center.loadNext(0);
   await harness.inject(NotificationActionsService).sendKeys(center.notifications[0]);
   expect([listed(), harness.questions.length]).toEqual([[1], 1]);
@@ -73,7 +75,7 @@ it('keeps a key request whose missing keys could not be listed, and says so', as
 
 it('asks for the keys that its user has made elsewhere, as without them it has none to hand over', async () => {
   const { harness, center, listed } = setUp(1);
-  harness.server['getMissingKeys'] = () => ({ channels: [], conversations: [] });
+  getMissingKeys.mockResolvedValueOnce({ channels: [], conversations: [] });
   harness.encryption.isReplaced = () => Promise.resolve(true);
   await center.loadNext(0);
   await harness.inject(NotificationActionsService).sendKeys(center.notifications[0]);
