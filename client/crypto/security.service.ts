@@ -1,10 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 import type { ByteSource } from '@base/crypto/constants';
-import { ChatTypeEnum } from '@core/models/chats/chat';
+import type { ChatTypeEnum } from '@core/models/chats/chat';
 import { type Json, integer, listOfValues, text, time } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
 import type { VerifiedUserKey } from '@core/store/verified-users';
-import { type Observable, concatMap, defer, firstValueFrom, of } from 'rxjs';
+import { type Observable, concatMap, defer, firstValueFrom } from 'rxjs';
 import { CHAT_KEY_LIFETIME, type UserEncryptionInfo } from './encryption-records';
 import { EncryptionService } from './encryption.service';
 import { KeyApiService, succeeded } from './key-api.service';
@@ -37,42 +37,38 @@ export class SecurityService extends KeyApiService {
    * Hands a chat's key to a member who lacks it; yields whether they have got it. The fallback key counts only for a
    * member without signing key, and only if the user agrees: anybody could have named it.
    */
-  setMissingKey(copy: MissingKeyCopy): Observable<boolean> {
+  async setMissingKey(copy: MissingKeyCopy): Promise<boolean> {
     const { userId, chatType, chatId, uniqueIdentifier, fallbackPublicKey, accessKey, memberIds } = copy;
-    return defer(async () => {
-      const receiver = await this.findReceiver(userId, fallbackPublicKey);
-      if (!receiver) return false;
-      const ownId = this.session.userInfo?.id ?? 0;
-      const signedMembers =
-        chatType === ChatTypeEnum.Conversation && memberIds ? [...memberIds, ownId] : null;
-      const { encrypted, signature, expiryTimestamp, verified } = await this.encryption.encryptAndSignKey({
-        receiver,
-        accessKey,
-        uniqueIdentifier,
-        memberIds: signedMembers,
-        expiry: CHAT_KEY_LIFETIME,
-      });
-      if (!encrypted) return false;
-      if (!verified && receiver.publicSigningKey) {
-        console.error(
-          `[ERROR] SecurityService.setMissingKey the keys of user ${userId} carry no valid signature`,
-        );
-        return false;
-      }
-      if (!verified && !(await this.confirm(userId))) return false;
-
-      const fields = {
-        user_id: userId,
-        type: chatType,
-        type_id: chatId,
-        key: encrypted,
-        signature,
-        expiry: expiryTimestamp,
-      };
-      const result = await firstValueFrom(this.call('/security/set_missing_key', fields, succeeded));
-      if (result instanceof ApiError) this.refusedSignature.explain(result);
-      return result === true;
+    const receiver = await this.findReceiver(userId, fallbackPublicKey);
+    if (!receiver) return false;
+    const ownId = this.session.userInfo?.id ?? 0;
+    const { encrypted, signature, expiryTimestamp, verified } = await this.encryption.encryptAndSignKey({
+      receiver,
+      accessKey,
+      uniqueIdentifier,
+      memberIds: memberIds && [...memberIds, ownId],
+      expiry: CHAT_KEY_LIFETIME,
     });
+    if (!encrypted) return false;
+    if (!verified && receiver.publicSigningKey) {
+      console.error(
+        `[ERROR] SecurityService.setMissingKey the keys of user ${userId} carry no valid signature`,
+      );
+      return false;
+    }
+    if (!verified && !(await this.confirm(userId))) return false;
+
+    const fields = {
+      user_id: userId,
+      type: chatType,
+      type_id: chatId,
+      key: encrypted,
+      signature,
+      expiry: expiryTimestamp,
+    };
+    const result = await firstValueFrom(this.call('/security/set_missing_key', fields, succeeded));
+    if (result instanceof ApiError) this.refusedSignature.explain(result);
+    return result === true;
   }
 
   /** Whether it is the password of the user's account. The server keeps a hash, and the check is made here. */
@@ -83,33 +79,26 @@ export class SecurityService extends KeyApiService {
 
   /** Vouches for a contact's signing key, by its base64 fingerprint. Null: it could not be signed. */
   storeVerifiedKey(keyFingerprint: string, userId: number): Observable<VerifiedUserKey | null | ApiError> {
-    const sign = async () => {
+    return defer(async () => {
       try {
-        return await this.encryption.signUsersPublicKey(userId, keyFingerprint);
+        const signed = await this.encryption.signUsersPublicKey(userId, keyFingerprint);
+        const { fingerprint: key_fingerprint, signatureHex: signature } = signed;
+        const fields = { key_fingerprint, signature, user_id: userId };
+        const read = () => ({
+          userId,
+          keyFingerprint,
+          keyFingerprintSignature: signature,
+          signatureMatch: true,
+          time: new Date(),
+        });
+        const options = { emptyPayload: true };
+        return await firstValueFrom(this.call('/security/store_verified_key', fields, read, options));
       } catch (error) {
         const failure = 'an error occured while signing verified key';
         console.error(`[ERROR] SecurityService.storeVerifiedKey ${failure}`, error);
         return null;
       }
-    };
-    return defer(sign).pipe(
-      concatMap((signed): Observable<VerifiedUserKey | null | ApiError> => {
-        if (!signed) return of(null);
-        const fields = {
-          key_fingerprint: signed.fingerprint,
-          signature: signed.signatureHex,
-          user_id: userId,
-        };
-        const read = () => ({
-          userId,
-          keyFingerprint,
-          keyFingerprintSignature: signed.signatureHex,
-          signatureMatch: true,
-          time: new Date(),
-        });
-        return this.call('/security/store_verified_key', fields, read, { emptyPayload: true });
-      }),
-    );
+    });
   }
 
   /** Only keys that the user's present signing key vouches for. */
@@ -165,9 +154,9 @@ export class SecurityService extends KeyApiService {
   }
 
   private confirm(userId: number): Promise<boolean> {
-    const open = this.questions.get(userId);
-    if (open) return open;
-    const question = this.unsignedReceivers.confirm().finally(() => this.questions.delete(userId));
+    const question =
+      this.questions.get(userId) ??
+      this.unsignedReceivers.confirm().finally(() => this.questions.delete(userId));
     this.questions.set(userId, question);
     return question;
   }

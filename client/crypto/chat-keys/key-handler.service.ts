@@ -58,17 +58,15 @@ export class KeyHandlerService {
       const accessKey = await this.encryption.decryptSecret(key);
       if (!accessKey || !isKeyOfChat(key, chatKey(chat)) || !(await this.isKeyOf(chat, accessKey)))
         return false;
-      return await firstValueFrom(
-        this.security.setMissingKey({
-          userId,
-          chatType,
-          chatId: id,
-          uniqueIdentifier,
-          fallbackPublicKey: entry.foreign_public_key,
-          accessKey,
-          memberIds,
-        }),
-      );
+      return await this.security.setMissingKey({
+        userId,
+        chatType,
+        chatId: id,
+        uniqueIdentifier,
+        fallbackPublicKey: entry.foreign_public_key,
+        accessKey,
+        memberIds,
+      });
     } catch (error) {
       console.error(`[ERROR] KeyHandlerService.sendKeys failed for ${chatType} ${id}`, error);
       return false;
