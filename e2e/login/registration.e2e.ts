@@ -9,7 +9,7 @@ import { Client } from '../../server/testing';
 import { press, row } from '../support/steps';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
-import { signIn } from '../support/sign-in';
+import { signIn, signInWithForm } from '../support/sign-in';
 
 const [lene, mara] = demoAccounts;
 const PASSWORD = 'a ferry at dawn';
@@ -227,6 +227,31 @@ test('somebody resets a forgotten password', async ({ page, server, serverLog })
   await Client.signIn(server, lene.email, PASSWORD);
   await page.goto(link);
   await expect(note(page)).toHaveText('This link is no longer valid.');
+});
+
+test('whoever resets the account password to the one of the encryption is asked for another', async ({
+  page,
+  server,
+  serverLog,
+}) => {
+  const password = lene.keyPassword!;
+  await page.locator('input[name=email]').fill(lene.email);
+  await page.keyboard.press('Enter');
+  await page.getByRole('link', { name: 'Forgot account password?' }).click();
+  await press(page, 'Request email');
+  await page.getByRole('heading', { name: 'E-Mail sent' }).waitFor();
+  await page.goto(/http\S+password-reset\S+/.exec(serverLog.join('\n'))![0]);
+  await enterNewPassword(page, password);
+  await expect(page).toHaveURL(/start\/login$/);
+
+  const signedIn = signInWithForm(page, { ...lene, password });
+  await expect(page.getByRole('dialog')).toContainText('must not be the same as your encryption password');
+  await press(page, 'OK');
+  await signedIn;
+  await page.getByLabel('Current account password').fill(password);
+  await enterNewPassword(page);
+  await expect(page.getByText('has been successfully reset')).toBeVisible();
+  await Client.signIn(server, lene.email, PASSWORD);
 });
 
 test('somebody takes back an account whose address another person has changed', async ({

@@ -1,6 +1,8 @@
 import { ChangeDetectionStrategy, Component, inject, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
+import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
+import { SecurityService } from '@crypto/security.service';
 import { type KeyOutcome, StoredKeysService } from '@crypto/stored-keys.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -78,6 +80,8 @@ export class SetPrivateKeyPasswordComponent {
   /** The server says that it holds no keys any more. */
   readonly keyGone = output<void>();
   private readonly storedKeys = inject(StoredKeysService);
+  private readonly security = inject(SecurityService);
+  private readonly dialogs = inject(GlobalDialogMessageService);
   private readonly router = inject(Router);
 
   protected readonly minLength = MIN_LENGTH;
@@ -91,8 +95,7 @@ export class SetPrivateKeyPasswordComponent {
     if (this.password().length < MIN_LENGTH) return this.error.set('login.encryPassModal.error');
     this.isLoading.set(true);
     const outcome = await this.storedKeys.unlock(this.password());
-    // The first chats take a moment to load.
-    if (outcome === 'done') await this.router.navigateByUrl('/chats', { replaceUrl: true });
+    if (outcome === 'done') await this.enter();
     else if (outcome === 'noKey') this.keyGone.emit();
     else this.error.set(ERROR_TEXTS[outcome] ?? 'login.encryPassModal.error');
     this.isLoading.set(false);
@@ -100,5 +103,16 @@ export class SetPrivateKeyPasswordComponent {
 
   protected logout(): void {
     void this.router.navigateByUrl('/logout');
+  }
+
+  /** The server learns the account password, and must not open the keys with it. */
+  private async enter(): Promise<void> {
+    const isAccountPassword = (await this.security.isAccountPassword(this.password())) === true;
+    const texts = 'dashboard.settings.password';
+    if (isAccountPassword)
+      await this.dialogs.showNotice(DialogMessageKind.warning, `${texts}.saveButton`, `${texts}.samePass`);
+    // The first chats take a moment to load.
+    const page = isAccountPassword ? '/client-settings/password' : '/chats';
+    await this.router.navigateByUrl(page, { replaceUrl: true });
   }
 }
