@@ -302,13 +302,15 @@ describe('what follows the push server', () => {
     expect(harness.withdrawNotices.mock.calls.at(-1)?.[0](inChannel)).toBe(true);
   });
 
-  it('counts a file at once, and asks the server when the burst is over', async () => {
+  it('counts an own file at once, and asks the server when the burst is over', async () => {
     const store = TestBed.inject(Store);
     const used = () => store.selectSignal(selectQuota)()?.usedSize;
     store.dispatch(new SetQuotaAction(Object.assign(new StorageQuota(), { usedSize: 10, maxSize: 100 })));
     harness.server.quota = () => Object.assign(new StorageQuota(), { usedSize: 50 });
-    for (const id of [1, 2]) change('created', 'file', { id, size_byte: 1024 });
-    change('moved', 'file', { id: 3, size_byte: 1024 });
+    const own = { size_byte: 1024, owner_id: harness.session.userInfo!.id };
+    for (const id of [1, 2]) change('created', 'file', { ...own, id });
+    change('moved', 'file', { ...own, id: 3 });
+    change('deleted', 'file', { ...own, id: 4, owner_id: 99 });
     expect(used()).toBe(12);
     await pass(10_300);
     expect(used()).toBe(12);

@@ -359,7 +359,8 @@ export class LiveUpdatesService {
 
   private countFile({ file, action }: FileNotice): void {
     const held = this.quota();
-    if (!held || action === FileChangeAction.Moved) return;
+    const isOwn = file.ownerId === this.session.userInfo?.id;
+    if (!held || !isOwn || action === FileChangeAction.Moved) return;
     const quota = Object.assign(new StorageQuota(), held);
     quota.update(file, action);
     this.keepQuota(quota);
