@@ -1,5 +1,8 @@
 import type { Page } from '@playwright/test';
+import { addMessage } from '../../server/chats/messages';
+import { memberIdsOf, placeOfChat } from '../../server/chats/tables';
 import { demoAccounts } from '../../server/demo/demo';
+import { deleteFile } from '../../server/files/delete-file';
 import { expectAccessible } from '../support/accessibility';
 import { expect, test } from '../support/fixtures';
 import { signIn } from '../support/sign-in';
@@ -105,7 +108,17 @@ test('a manager promotes and removes a member, who loses the channel', async ({
   await expect(row(otherPage, '#control-room')).toHaveCount(0);
 });
 
-test('bookmarks follow what happens to their messages', async ({ page, otherPage: other }) => {
+test('bookmarks follow what happens to their messages', async ({ page, otherPage: other, server }) => {
+  const { state } = server;
+  const sent = state.files.find(({ name }) => name === 'Cutover checklist.pdf')!;
+  const [lene, sender] = [demoAccounts[0], mara].map(({ email }) =>
+    state.users.find((one) => one.email === email)!,
+  );
+  const conversation = state.conversations.find((one) => {
+    const members = memberIdsOf(state, placeOfChat(one));
+    return members.length === 2 && [lene, sender].every(({ id }) => members.includes(id));
+  })!;
+  addMessage(state, conversation, sender.id, { file_ids: [sent.id] });
   await Promise.all([signIn(page), signIn(other, mara)]);
   await row(other, 'Lene Marwick').click();
   await openInfo(page, 'Mara Lindqvist');
@@ -119,9 +132,13 @@ test('bookmarks follow what happens to their messages', async ({ page, otherPage
     await page.getByRole('menuitem', { name: 'Bookmark' }).click();
     await expect(panel(page).getByRole('listitem').first()).toContainText(text);
   }
-  await expect(panel(page).getByRole('listitem')).toHaveCount(2);
+  await bubble(page, sent.name).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Bookmark' }).click();
+  await expect(panel(page).getByRole('listitem')).toHaveCount(3);
   await expectAccessible(page);
 
+  for (const _ of ['from where it lay', 'from the chat']) deleteFile(server, sent);
+  await expect(panel(page).getByRole('listitem')).toHaveCount(2);
   await bubble(other, 'Lunch is on me').click({ button: 'right' });
   await other.getByRole('menuitem', { name: 'Delete' }).click();
   await other.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();

@@ -22,6 +22,9 @@ const applying =
   (messages) =>
     messages.map((message) => (concerns(message) ? apply(message) : message));
 
+const hasOnlyLostFile = ({ hasFileAttached, files, text }: Message): boolean =>
+  hasFileAttached && !files.length && !text;
+
 const adding =
   (added: Message): Update =>
   (messages) =>
@@ -90,7 +93,9 @@ export class ChatInfoService {
   }
 
   private publish(messages: readonly Message[]): void {
-    const flagged = messages.filter(({ flagged, deleted }) => flagged && !deleted);
+    const flagged = messages.filter(
+      (message) => message.flagged && !message.deleted && !hasOnlyLostFile(message),
+    );
     this.flaggedMessages$.next(flagged.sort((a, b) => b.microTime - a.microTime));
   }
 }
