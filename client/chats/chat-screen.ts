@@ -10,12 +10,25 @@ export const loadChatScreen = () =>
 export const loadFindDialogs = () =>
   import('./conversations/dialogs/find-chat-dialogs.component').then((m) => m.FindChatDialogsComponent);
 
+/** What begins with a field, into which people type at once. */
+const partsWithField: readonly (() => Promise<unknown>)[] = [
+  loadFindDialogs,
+  () => import('./search/global-search.component'),
+  () => import('./sidebars/members/chat-members.component'),
+  () => import('@widgets/emoji/emoji-picker.component'),
+  () => import('./message-view/actions/msg-share.component'),
+  () => import('./message-view/upload/upload-dialog.component'),
+  () => import('@files/entries/chat-files'),
+  () => import('@files/entries/file-share'),
+  () => import('@channels/entries/invitation'),
+];
+
 /** Once is enough for all visits; a rehearsal that a click has ended goes on at the next one. */
 let leftToRehearse: Rehearsal | undefined;
 
 /**
  * Fetched ahead, as most people open a chat next, and begin to write before an editor could come. Then it is rehearsed
- * in short tasks for as long as no chat is open. The dialogs come last.
+ * in short tasks for as long as no chat is open. What opens in it comes last.
  */
 export async function prepareChatScreen(
   injector: EnvironmentInjector,
@@ -29,6 +42,8 @@ export async function prepareChatScreen(
     if (!isAwaited()) break;
     steps.shift()?.(injector);
   }
-  await idleMoment();
-  await loadFindDialogs().catch(() => undefined);
+  for (const load of partsWithField) {
+    await idleMoment();
+    await load().catch(() => undefined);
+  }
 }

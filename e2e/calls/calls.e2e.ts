@@ -5,7 +5,7 @@ import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
 import { test as base, expect } from '../support/fixtures';
 import { expectNoLiveTrack, openedTracks, watchTracks, withFakeDevices } from '../support/media';
-import { bubble, openChat } from '../support/messages';
+import { openChat } from '../support/messages';
 import { signIn } from '../support/sign-in';
 import { withTurnServer } from './turn-server';
 import { button, row } from '../support/steps';
@@ -112,7 +112,6 @@ test('a relayed voice call survives lost signals, and mute holds for a new micro
   await Promise.all([enter(server, page, lene, 'relay'), enter(server, otherPage, mara, 'relay')]);
   const signals = dropFirstSignals(server);
   await openChat(page, 'Mara Lindqvist');
-  await page.keyboard.type('See you at nine');
   await callMara(page, 'Voice call');
   await expect(callWindow(page)).toContainText('Ringing');
   await expect(otherPage.getByRole('dialog', { name: 'Lene Marwick' })).toContainText('is calling you');
@@ -143,8 +142,6 @@ test('a relayed voice call survives lost signals, and mute holds for a new micro
 
   await button(otherPage, 'Hang up').click();
   await expectEnded(page, otherPage);
-  await page.keyboard.press('Enter');
-  await expect(bubble(page, 'See you at nine')).toBeVisible();
   await page.keyboard.type('Thank you');
   await expect(page.getByRole('textbox', { name: 'Write to' })).toHaveText('Thank you');
   await expect.poll(() => server.state.calls.all().map(({ status }) => status)).toEqual(['ended']);

@@ -223,45 +223,27 @@ test.describe('with the clipboard', () => {
   });
 });
 
-test('a click in the chat keeps no key from the text that is begun, and whoever only reads scrolls', async ({
-  page,
-}) => {
+test('Enter and a space after a click send no half message, and scroll', async ({ page }) => {
   await signIn(page);
   await openChat(page, 'control-room');
   const message = bubbles(page, 'West: 198 points');
   const surface = page.getByRole('region', { name: 'Messages' });
-  await page.keyboard.type('Please bring the');
-  await message.click();
-  await page.keyboard.type(' keys');
-  await message.hover();
-  await message.getByRole('button', { name: 'Message menu' }).click();
-  await page.keyboard.press('Escape');
-  await page.keyboard.type(' tomorrow!');
-  await surface.click({ position: { x: 12, y: 12 } });
-  await page.keyboard.press('Backspace');
-  await expect(field(page)).toHaveText('Please bring the keys tomorrow');
-  for (const word of [' at', ' nine']) {
-    // It opens a panel that takes the focus, and closes it again.
-    await press(page, 'Chat information');
-    await page.keyboard.type(word);
+  await field(page).pressSequentially('Tomorrow I will');
+  for (const click of [
+    () => press(page, 'Chat information'),
+    () => press(page, 'Mark as favorite'),
+    () => message.click(),
+    () => surface.click({ position: { x: 12, y: 12 } }),
+  ]) {
+    await click();
+    await page.keyboard.press('Enter');
   }
-  await choose(message, 'Message-Info');
-  await field(page).click();
-  await page.keyboard.press('End');
-  await page.keyboard.type(' or');
-  await press(page, 'Back');
-  await page.keyboard.type(' ten');
-  await page.getByRole('heading', { name: 'control-room', level: 1 }).click();
-  await page.keyboard.press('Enter');
-  await expect(bubbles(page, 'Please bring the keys tomorrow at nine or ten')).toBeVisible();
-  await expect(field(page)).toHaveText('');
-
-  await message.click();
   // The newest message is at zero.
   await surface.evaluate((list) => (list.scrollTop = -300));
   await page.keyboard.press('Space');
   await expect.poll(() => surface.evaluate((list) => list.scrollTop)).toBeGreaterThan(-300);
-  await expect(field(page)).not.toBeFocused();
+  await expect(field(page)).toHaveText('Tomorrow I will');
+  await expect(bubbles(page, 'Tomorrow I will')).toHaveCount(0);
 });
 
 test('a word that is still being composed is part of the text', async ({ page }) => {
@@ -386,21 +368,3 @@ test('Enter right after a picture was pasted sends no text without it', async ({
   await expect(caption).toHaveText('Look at this');
   await expect(bubble(page, 'Look at this')).toHaveCount(0);
 });
-
-for (const opener of ['Emojis (', 'Search in this chat'])
-  test(`what is typed before the search of "${opener}" is there is searched for, and not sent`, async ({
-    page,
-  }) => {
-    await signIn(page);
-    await openChat(page, 'Mara Lindqvist');
-    await field(page).pressSequentially('See you ');
-    const release = await holdCode(page);
-    await page.getByRole('button', { name: opener }).click();
-    await expect.poll(() => release.held).toBeGreaterThan(0);
-    await page.keyboard.type('red heart');
-    await page.keyboard.press('Enter');
-    release();
-    await expect(page.locator('app-chat-messages .main').getByRole('searchbox')).toHaveValue('red heart');
-    await page.getByRole('button', { name: opener }).click();
-    await expect(field(page)).toHaveText('See you ');
-  });

@@ -41,7 +41,7 @@ test('the panels describe a channel, follow the open chat and come back after a 
   // A chat without a key has no signature to explain.
   await row(page, '#canteen').click();
   await entry(page, 'Members').click();
-  // Sooner than the panel's code is there.
+  await expect(panel(page).getByRole('searchbox')).toBeFocused();
   await page.keyboard.type('Elif');
   await expect(panel(page).getByRole('searchbox')).toHaveValue('Elif');
   await expect(panel(page).getByRole('listitem')).toHaveText([/Elif.*Manager/]);

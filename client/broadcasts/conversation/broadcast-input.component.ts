@@ -22,7 +22,7 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { takeStrayKeys } from '@kit/directives/typed-ahead';
+import { takeStrayLetters } from '@kit/directives/stray-letters';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BroadcastOutboxService } from './broadcast-outbox.service';
@@ -60,7 +60,7 @@ export class BroadcastInputComponent {
   constructor() {
     afterRenderEffect(() => this.autoGrow());
     const field = () => this.field().nativeElement;
-    takeStrayKeys(field, () => {
+    takeStrayLetters(field, () => {
       field().focus();
       field().selectionStart = field().selectionEnd;
     });

@@ -1,5 +1,4 @@
-import { ChangeDetectionStrategy, Component, input, type OnInit, output } from '@angular/core';
-import { resumeWriting } from '@kit/directives/typed-ahead';
+import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
 /** The dialog of a call: a card over the blurred page, or the whole window. A step back makes it small once it may. */
@@ -29,13 +28,8 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
-export class VoipModalComponent implements OnInit {
+export class VoipModalComponent {
   readonly name = input.required<string>();
   readonly mayMinimize = input.required<boolean>();
   readonly minimize = output<void>();
-
-  /** The dialog gives the focus back to where it is now. On the button that called, Enter would call again. */
-  ngOnInit(): void {
-    resumeWriting();
-  }
 }

@@ -164,13 +164,6 @@ describe('ChatInputComponent', () => {
     button.remove();
   });
 
-  it('takes what was typed before its editor was there', async () => {
-    for (const key of 'Hi all')
-      document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
-    const { composer } = await setUp();
-    await vi.waitFor(() => expect(composer.getText(composer.editorContent)).toBe('Hi all'));
-  });
-
   it('keeps a text that is too long, and one of blanks', async () => {
     const { composer, sent, write, send } = await setUp();
     write(' \n ');

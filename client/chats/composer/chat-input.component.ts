@@ -27,7 +27,7 @@ import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { ScreenRecorder } from '@files/entries/screen-recorder';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { takeStrayKeys, typeAhead } from '@kit/directives/typed-ahead';
+import { takeStrayLetters } from '@kit/directives/stray-letters';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { makeFileToSend } from '@messaging/sending/outgoing-message';
@@ -156,7 +156,7 @@ export class ChatInputComponent {
       const chat = this.chat();
       if (chat && this.editorContent === formerDraft(chat)) this.showDraft(chat);
     });
-    takeStrayKeys(
+    takeStrayLetters(
       () => (this.chat() ? this.textEditor().field : undefined),
       () => this.textEditor().resume(),
     );
@@ -249,7 +249,6 @@ export class ChatInputComponent {
     this.startDirection();
     // The editor may come late: whoever writes in another field by then keeps the cursor there.
     if (!document.activeElement?.matches('input, textarea')) this.focusOnDesktop();
-    typeAhead(this.textEditor().field!);
     this.editorLoaded.emit();
   }
 

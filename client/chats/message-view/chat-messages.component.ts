@@ -26,7 +26,6 @@ import { selectActiveChat } from '@core/store/chats';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { ResponsiveWebAppService } from '@kit/layout/responsive-web-app.service';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
-import { awaitField } from '@kit/directives/typed-ahead';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { DisplayTextPipe } from '@kit/text/display-text.pipe';
@@ -135,10 +134,6 @@ export class ChatMessagesComponent {
         this.channels.closeCollaboard();
         this.openChat();
       });
-    });
-    // A word that is typed before the search is there is meant for it. The template tells of a failure.
-    effect(() => {
-      if (this.globalSearch()) awaitField(import('../search/global-search.component')).catch(() => {});
     });
     // A search or a message that was asked for would lie hidden behind the whiteboard.
     effect(() => {

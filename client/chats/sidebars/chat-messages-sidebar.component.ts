@@ -17,7 +17,6 @@ import { throwMissingCode } from '@core/dialogs/missing-code';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { isNarrow } from '@core/services/current-window-width';
-import { typeAhead } from '@kit/directives/typed-ahead';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
 import { AsideComponent } from '@kit/panels/aside.component';
@@ -141,7 +140,6 @@ export class ChatMessagesSidebarComponent {
     const target = type ? (search ?? this.controls()[place ?? 0]) : this.opener;
     // A panel that is still sliding in stays where it is.
     target?.focus({ preventScroll: place === undefined });
-    if (target) typeAhead(target);
   }
 
   private controls(): HTMLElement[] {

@@ -1,6 +1,5 @@
 import type { Type } from '@angular/core';
 import { ChannelMembersFilter } from '@core/models/chats/chat';
-import { awaitField } from '@kit/directives/typed-ahead';
 import { ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
 
 /** A component around an `app-aside`, with an input `chat`. It is created anew for each chat. */
@@ -11,13 +10,13 @@ export interface SidebarPanel {
 }
 
 const members = (membersToShow: ChannelMembersFilter): SidebarPanel => ({
-  load: () => awaitField(import('./members/chat-members.component').then((m) => m.ChatMembersComponent)),
+  load: () => import('./members/chat-members.component').then((m) => m.ChatMembersComponent),
   inputs: { membersToShow },
 });
 
 export const sidebarPanels: Record<ChatSidebarType, SidebarPanel> = {
   [ChatSidebarType.ChatFiles]: {
-    load: () => awaitField(import('@files/entries/chat-files').then((m) => m.ChatFilesComponent)),
+    load: () => import('@files/entries/chat-files').then((m) => m.ChatFilesComponent),
   },
   [ChatSidebarType.ChatInfo]: {
     load: () => import('./info/chat-info.component').then((m) => m.ChatInfoComponent),

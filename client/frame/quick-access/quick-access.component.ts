@@ -1,7 +1,7 @@
 import {
+  ApplicationRef,
   ChangeDetectionStrategy,
   Component,
-  DOCUMENT,
   ElementRef,
   inject,
   model,
@@ -9,17 +9,24 @@ import {
 } from '@angular/core';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
-import { releaseFocus } from '@kit/overlay/focus-return';
+import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { QuickAccessOverlayComponent } from './quick-access-overlay.component';
 
 /** Binds Ctrl+K, or Cmd+K on macOS, to the search for chats, views and users. */
 @Component({
   selector: 'app-quick-access',
-  imports: [QuickAccessOverlayComponent],
+  imports: [DIALOG_PARTS, QuickAccessOverlayComponent],
   template: `
     @defer (when open(); on idle) {
       @if (open()) {
         <app-quick-access-overlay [isMacOS]="isMacOS" [(searchVal)]="searchVal" (closed)="close()" />
+      }
+    } @placeholder {
+      <!-- Takes the keys until the search is there: a name must not go on in a message. -->
+      @if (open()) {
+        <app-modal (close)="close()">
+          <app-modal-head>{{ 'dashboard.quickAccess.title' | translate }}</app-modal-head>
+        </app-modal>
       }
     }
   `,
@@ -30,7 +37,7 @@ import { QuickAccessOverlayComponent } from './quick-access-overlay.component';
 export class QuickAccessComponent {
   readonly open = model(false);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly document = inject(DOCUMENT);
+  private readonly app = inject(ApplicationRef);
 
   protected readonly isMacOS =
     inject(ShellBridgeService).shellBridge?.isDarwin() ??
@@ -47,8 +54,9 @@ export class QuickAccessComponent {
     // Behind a dialog or a print page, a result would take their screen away, and with it what was typed.
     const isCovered = !this.open() && this.element.closest('[inert], [hidden]');
     if (event.repeat || isCovered) return;
-    if (!this.open()) releaseFocus(this.document);
     this.open.update((isOpen) => !isOpen);
+    // At once, as the next letter is meant for it.
+    this.app.tick();
   }
 
   protected close(): void {

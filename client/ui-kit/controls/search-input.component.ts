@@ -18,7 +18,6 @@ import { outputFromObservable } from '@angular/core/rxjs-interop';
 import { TranslatePipe } from '@ngx-translate/core';
 import { Subject } from 'rxjs';
 
-import { typeAhead } from '../directives/typed-ahead';
 import type { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { FormCare } from '../modal/form-care';
@@ -119,10 +118,7 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
       return { field, text: 'shared.components.choiceCheck', parameters: { name } };
     });
     afterRenderEffect(() => {
-      if (!this.focus()) return;
-      const field = this.field().nativeElement;
-      field.focus();
-      typeAhead(field);
+      if (this.focus()) this.field().nativeElement.focus();
     });
     afterRenderEffect(() => {
       this.isListBehind = this.isPausing() || (this.isListLoading() && !!this._searchTerm());

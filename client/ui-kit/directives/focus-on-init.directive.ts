@@ -1,7 +1,5 @@
 import { afterNextRender, booleanAttribute, Directive, ElementRef, inject, input } from '@angular/core';
 
-import { typeAhead } from './typed-ahead';
-
 /**
  * Puts the cursor into the field when it is shown, with its text selected, unless the user was quicker. Among several it
  * is the first that takes text. Also for an `app-button`.
@@ -30,11 +28,7 @@ export class FocusOnInitDirective {
         // Selecting takes the focus, too.
         if (isUntouched && document.activeElement === field) field?.select();
       };
-      // What was typed meanwhile replaces the text, like what is typed from now on.
-      setTimeout(() => {
-        select();
-        if (field) typeAhead(field);
-      });
+      setTimeout(select);
       // Some forms write the text later.
       setTimeout(select, 100);
     });

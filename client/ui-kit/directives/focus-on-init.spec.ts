@@ -30,11 +30,3 @@ it('puts the cursor into its field at once, and selects the text only of somebod
   expect(await selectedAfter((field) => field.dispatchEvent(new InputEvent('input')))).toBe('');
   expect(await selectedAfter((_, next) => next.focus())).toBe('');
 });
-
-it('replaces the text with what was typed before the field came', async () => {
-  for (const key of 'new') document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
-  const fixture = TestBed.createComponent(HostComponent);
-  await fixture.whenStable();
-  vi.advanceTimersByTime(100);
-  expect(fixture.nativeElement.querySelector('input').value).toBe('new');
-});

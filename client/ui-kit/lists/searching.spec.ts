@@ -145,14 +145,6 @@ describe('search field and keyboard list', () => {
     expect(log.at(-1)).toBe('Ada');
   });
 
-  it('chooses nobody by letters that no field took', async () => {
-    const { press, log } = await setUp();
-    for (const key of ['b', 'e', 'Enter', 'Enter']) await press(key);
-    expect(log).toEqual([]);
-    for (const key of ['ArrowDown', 'Enter']) await press(key);
-    expect(log).toEqual(['Ada']);
-  });
-
   it.each(['button', '[role="dialog"]'])('leaves Enter to a focused %s', async (other) => {
     const { element, press, log } = await setUp();
     const event = await press('Enter', element.querySelector(other)!);

@@ -15,7 +15,6 @@ import {
 } from '@angular/core';
 import { TranslateService } from '@ngx-translate/core';
 
-import { hasTypedAhead } from '../directives/typed-ahead';
 import { isSameRow, RowWindowDirective } from './row-window.directive';
 import { ScrolledDirective } from './scrolled.directive';
 import { SelectScrollerItemComponent } from './select-scroller-item.component';
@@ -134,11 +133,6 @@ export class SelectScrollerComponent implements OnDestroy {
     event.preventDefault();
     if (this.disableEnterEvent()) return;
     event.stopPropagation();
-    // Whoever typed a name where no field took it does not mean the first entry.
-    if (hasTypedAhead()) {
-      this.state.chosen.set(undefined);
-      this.state.isAtRest.set(true);
-    }
     this.state.selectedItem()?.onClick();
   }
 

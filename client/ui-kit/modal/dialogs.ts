@@ -12,8 +12,6 @@ import {
   type Type,
 } from '@angular/core';
 import { tellMissingCode } from '@core/dialogs/missing-code';
-import { awaitField } from '../directives/typed-ahead';
-import { releaseFocus } from '../overlay/focus-return';
 import { ConfirmDialogComponent, type Question } from './confirm-dialog.component';
 
 /** A component around an `app-modal` or `app-fullscreen-modal`. It emits `closed`, with its result if it has one, and is then destroyed. */
@@ -27,21 +25,6 @@ type InputsOf<C> = {
   ]?: C[K] extends InputSignalWithTransform<any, infer Value> ? Value : never;
 };
 type ResultOf<C> = C extends Dialog<infer R> ? R : never;
-
-/**
- * The menu from which a dialog is opened gives the focus back to the chat. If the dialog's code comes later than that, a
- * name typed for its search would be sent.
- */
-export async function awaitDialog<T>(code: Promise<T>): Promise<T | undefined> {
-  const isLate = setTimeout(() => releaseFocus(document));
-  try {
-    return await awaitField(code);
-  } catch (error) {
-    return tellMissingCode(error);
-  } finally {
-    clearTimeout(isLate);
-  }
-}
 
 /**
  * Opens dialogs for the component or service that asks for it. They see its providers and close when it is destroyed,
@@ -74,9 +57,13 @@ export class Dialogs {
     inputs: NoInfer<InputsOf<C>> = {},
   ): Promise<ResultOf<C> | undefined> {
     const request = ++this.newestRequest;
-    const component = await awaitDialog(load());
+    const component = await load().catch(tellMissingCode);
     // Of several clicks made while code was loading, the last one counts.
-    return component && request === this.newestRequest ? this.show(component, inputs) : undefined;
+    if (!component || request !== this.newestRequest) return undefined;
+    const result = this.show(component, inputs);
+    // At once, as the next key is meant for it.
+    this.application.tick();
+    return result;
   }
 
   /** True once the user has agreed and the question's action, if any, has succeeded. */

@@ -4,7 +4,7 @@ export function placesOf(element: Element | null): HTMLElement[] {
   return element instanceof HTMLElement && element !== document.body ? [element, ...placesOf(around)] : [];
 }
 
-/** Who was to have the focus back while a print page stood in place of the screens, or a dialog is still to come. */
+/** Who was to have the focus back while a print page stood in place of the screens. */
 let hidden: readonly HTMLElement[] = [];
 
 /** Where the cursor was in editors: a browser puts it at the beginning when they get the focus back. */
@@ -18,31 +18,6 @@ function keepCursor(element: EventTarget | null): void {
 
 // Whoever goes on writing while a panel is open has another cursor when it closes.
 addEventListener('focusout', ({ target }) => keepCursor(target));
-
-/** Longer than this, nobody waits for a dialog without a click. */
-const PATIENCE_MS = 5000;
-
-let stopWaiting = () => {};
-
-/**
- * What is typed before the dialog is there must not go to the field behind it, nor to one that takes the focus
- * meanwhile, such as that of a chat that is still opening. The dialog gives the focus back.
- */
-export function releaseFocus(document: Document): void {
-  const release = () => {
-    keepCursor(document.activeElement);
-    hidden = placesOf(document.activeElement);
-    hidden[0]?.blur();
-  };
-  stopWaiting();
-  release();
-  const waiting = new AbortController();
-  const { signal } = waiting;
-  stopWaiting = () => waiting.abort();
-  document.addEventListener('focusin', release, { signal });
-  document.addEventListener('pointerdown', stopWaiting, { signal });
-  setTimeout(stopWaiting, PATIENCE_MS);
-}
 
 /** Moves the focus to the first of the places that is left, or to the page's main part. */
 export function focusWhatIsLeft(places: readonly HTMLElement[]): void {
@@ -89,7 +64,6 @@ export function leaveBars(): void {
  * the user or the code has meanwhile moved it to an element outside "inside".
  */
 export function rememberFocus(document: Document): (inside: Element) => void {
-  stopWaiting();
   keepCursor(document.activeElement);
   const found = placesOf(document.activeElement);
   const memory = { places: found.length ? found : [...hidden] };

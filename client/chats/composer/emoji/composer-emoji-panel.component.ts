@@ -2,7 +2,6 @@ import {
   ChangeDetectionStrategy,
   Component,
   DestroyRef,
-  ElementRef,
   inject,
   input,
   inputBinding,
@@ -15,7 +14,6 @@ import {
 import { tellMissingCode } from '@core/dialogs/missing-code';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { isNarrow } from '@core/services/current-window-width';
-import { awaitField } from '@kit/directives/typed-ahead';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { EmojiSearchService } from '@widgets/emoji/emoji-search.service';
@@ -60,7 +58,7 @@ import { EmojiSearchService } from '@widgets/emoji/emoji-search.service';
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { tabindex: '-1', '[class.in-dialog]': 'isInChatUpload()' },
+  host: { '[class.in-dialog]': 'isInChatUpload()' },
 })
 export class ComposerEmojiPanelComponent {
   readonly isInChatUpload = input(false);
@@ -69,7 +67,6 @@ export class ComposerEmojiPanelComponent {
   readonly gifPicked = output<CloudFile>();
   readonly closed = output<void>();
   private readonly lifetime = inject(DestroyRef);
-  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   protected readonly hasFailed = signal(false);
   private readonly place = viewChild.required('place', { read: ViewContainerRef });
@@ -83,10 +80,7 @@ export class ComposerEmojiPanelComponent {
 
   protected async load(): Promise<void> {
     this.hasFailed.set(false);
-    // A word for the picker's search must not go on in the message.
-    const isLate = setTimeout(() => this.element.focus());
-    const module = await awaitField(import('@widgets/emoji/emoji-picker.component')).catch(tellMissingCode);
-    clearTimeout(isLate);
+    const module = await import('@widgets/emoji/emoji-picker.component').catch(tellMissingCode);
     if (this.lifetime.destroyed) return;
     if (!module) return this.hasFailed.set(true);
     this.place().createComponent(module.EmojiPickerComponent, {

@@ -8,9 +8,9 @@ import {
   inputBinding,
   viewChild,
 } from '@angular/core';
+import { tellMissingCode } from '@core/dialogs/missing-code';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { selectPermissions } from '@core/store/permissions';
-import { awaitDialog } from '@kit/modal/dialogs';
 import { ChatDialogsService } from '@messaging/chats/chat-dialogs.service';
 import { Store } from '@ngrx/store';
 import { loadFindDialogs } from '../../chat-screen';
@@ -81,7 +81,7 @@ export class ChatDialogsComponent {
     const isLoading = !!this.awaited;
     this.awaited = show;
     if (isLoading) return;
-    const component = await awaitDialog(loadFindDialogs());
+    const component = await loadFindDialogs().catch(tellMissingCode);
     const wanted = this.awaited;
     this.awaited = undefined;
     if (this.isGone || !component) return;
