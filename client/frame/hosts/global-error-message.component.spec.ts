@@ -5,14 +5,12 @@ import {
   GlobalDialogMessageService,
 } from '@core/dialogs/global-dialog-message.service';
 import { FeedbackService } from '@core/services/feedback.service';
-import { takeHeldEnterOnce } from '@kit/overlay/second-clicks';
 import { provideTranslateService } from '@ngx-translate/core';
 import { FeedbackComponent } from './feedback.component';
 import { GlobalErrorMessageComponent } from './global-error-message.component';
 
 const { Cancel, Continue, Decline, Ok, Other, Retry, Toggle } = ErrorMessageReaction;
 
-beforeAll(() => takeHeldEnterOnce());
 afterEach(() => vi.useRealTimers());
 
 function setUp() {
@@ -94,31 +92,6 @@ it('keeps a dialog until one of its buttons is pressed, whatever came before it'
   wait(200);
   expect(answers).toEqual([`first: ${Ok}`, Retry]);
   expect(dialog()).toBeNull();
-});
-
-it.each([
-  { offered: [Ok], answer: [Ok] },
-  { offered: [Cancel, Retry], answer: [Retry] },
-  { offered: [Cancel, Continue], answer: [] },
-  { offered: [Decline, Ok], answer: [] },
-])('lets Enter choose $answer of $offered', ({ offered, answer }) => {
-  const { service, wait, dialog, answers } = setUp();
-  service
-    .showMessage(DialogMessageKind.error, 'Title', 'Text', new Map(offered.map((name) => [name, name])))
-    .subscribe((reaction) => answers.push(reaction));
-  wait(200);
-  expect(document.activeElement).toBe(dialog());
-  const press = (key: string, timeStamp: number, repeat = false) => {
-    const event = new KeyboardEvent('keydown', { key, bubbles: true, repeat });
-    dialog()!.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
-  };
-  press('Enter', 0, true);
-  // The end of a text, which somebody writes elsewhere.
-  press('d', 1000);
-  press('Enter', 2000);
-  expect(answers).toEqual([]);
-  press('Enter', 3000);
-  expect(answers).toEqual(answer);
 });
 
 it.each([

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, DestroyRef, inject, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { type DialogMessage, ErrorMessageReaction } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
@@ -9,8 +9,6 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 /** A breath between two messages, so that the second is seen as a new one. */
 const PAUSE_MS = 200;
 const NEVER = -1;
-/** Whoever has typed a letter so shortly before means the text with Enter, and may not have seen the message. */
-const TYPING_MS = 1500;
 
 const { ContainedButton, TextButton } = ButtonEnum;
 const { Cancel, Continue, Decline, Delete, Destruct, Ok, Other, Retry, Toggle } = ErrorMessageReaction;
@@ -48,25 +46,16 @@ export class GlobalErrorMessageComponent {
       return label ? [{ ...button, label }] : [];
     });
   });
-  /** What leaves no choice. */
-  private readonly only = computed(() =>
-    this.footer().length === 1 ? this.footer()[0].reaction : undefined,
-  );
   /** Escape cancels, or closes what leaves no choice; other questions wait for their button. */
-  protected readonly escape = computed(() =>
-    this.dialogMessageToDisplay()?.actions.has(Cancel) ? Cancel : this.only(),
-  );
-  private typedAt = -Infinity;
+  protected readonly escape = computed(() => {
+    const reactions = this.footer().map(({ reaction }) => reaction);
+    return reactions.length === 1 ? reactions[0] : reactions.find((reaction) => reaction === Cancel);
+  });
   private hovering = false;
   private displayTimer?: ReturnType<typeof setTimeout>;
   private closeTimer?: ReturnType<typeof setTimeout>;
 
   constructor() {
-    const noteTyping = ({ key, timeStamp }: KeyboardEvent) => {
-      if (key.length === 1) this.typedAt = timeStamp;
-    };
-    document.addEventListener('keydown', noteTyping, true);
-    inject(DestroyRef).onDestroy(() => document.removeEventListener('keydown', noteTyping, true));
     this.service.$dialogMessageToDisplay.pipe(takeUntilDestroyed()).subscribe((message) => {
       this.dialogMessageToDisplay.set(undefined);
       this.hovering = false;
@@ -78,15 +67,6 @@ export class GlobalErrorMessageComponent {
 
   protected react(reaction: ErrorMessageReaction): void {
     this.service.react(reaction);
-  }
-
-  /** Confirms what leaves no choice, or tries again. Other questions wait for their button: the key may be meant for a text. */
-  protected onEnter(event: Event): void {
-    const answer = this.only() ?? this.footer().find(({ reaction }) => reaction === Retry)?.reaction;
-    if (!answer || event.timeStamp - this.typedAt < TYPING_MS) return;
-    // Else the same press would also reach the element that gets the focus back.
-    event.preventDefault();
-    this.react(answer);
   }
 
   protected toggle(): void {
