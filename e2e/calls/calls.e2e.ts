@@ -111,10 +111,13 @@ test('a relayed voice call survives lost signals, and mute holds for a new micro
 }) => {
   await Promise.all([enter(server, page, lene, 'relay'), enter(server, otherPage, mara, 'relay')]);
   const signals = dropFirstSignals(server);
-  await openChat(page, 'Mara Lindqvist');
+  await openChat(otherPage, 'control-room');
+  await otherPage.keyboard.type('Tonight do not ');
   await callMara(page, 'Voice call');
   await expect(callWindow(page)).toContainText('Ringing');
   await expect(otherPage.getByRole('dialog', { name: 'Lene Marwick' })).toContainText('is calling you');
+  await otherPage.keyboard.type('switch off');
+  await expect(otherPage.locator('app-chat-input .ql-editor')).toHaveText('Tonight do not switch off');
   expect(await openedTracks(otherPage)).toEqual([]);
   await expect(button(otherPage, 'Answer')).toBeEnabled();
   await button(otherPage, 'Answer').press('Enter');

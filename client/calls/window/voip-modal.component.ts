@@ -9,6 +9,7 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
     <app-modal
       panelClass="call-pane"
       [allowClose]="mayMinimize()"
+      [opensByItself]="opensByItself()"
       [hideCloseBtn]="true"
       [centerVertically]="true"
       [width]="300"
@@ -31,5 +32,6 @@ import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 export class VoipModalComponent {
   readonly name = input.required<string>();
   readonly mayMinimize = input.required<boolean>();
+  readonly opensByItself = input(false);
   readonly minimize = output<void>();
 }

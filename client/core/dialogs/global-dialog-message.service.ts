@@ -62,17 +62,19 @@ export class GlobalDialogMessageService {
     await firstValueFrom(this.showMessage(kind, title, message, actions));
   }
 
-  /** Warns of what only the user can decide about, and answers whether they continue. Texts as in `showMessageWithHtml`. */
+  /**
+   * Warns of what only the user can decide about, and answers whether they continue. Texts as in `showMessageWithHtml`.
+   * It may come a while after what led to it.
+   */
   async askToContinue(titleKey: string, htmlKey: string, parameters?: TextParameters): Promise<boolean> {
     const { Continue, Cancel } = ErrorMessageReaction;
-    const actions = this.buttons([Continue, Cancel]);
-    const answer$ = this.showMessageWithHtml(
-      DialogMessageKind.warning,
-      titleKey,
-      htmlKey,
-      parameters,
-      actions,
-    );
+    const answer$ = this.ask({
+      kind: DialogMessageKind.warning,
+      title: this.text(titleKey, parameters),
+      safeHtml: this.text(htmlKey, escapeValues(parameters)),
+      actions: this.buttons([Continue, Cancel]),
+      opensByItself: true,
+    });
     return (await firstValueFrom(answer$, { defaultValue: Cancel })) === Continue;
   }
 

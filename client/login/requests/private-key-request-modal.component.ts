@@ -25,7 +25,7 @@ import { MapboxComponent } from '@widgets/maps/mapbox.component';
   selector: 'app-private-key-request-modal',
   imports: [DIALOG_PARTS, MapboxComponent],
   template: `
-    <app-modal [width]="560" [allowClose]="false">
+    <app-modal [width]="560" [allowClose]="false" [opensByItself]="true">
       <app-modal-head>{{ 'dashboard.privateKeyRequestModal.title' | translate }}</app-modal-head>
       <app-modal-content>
         @let ip = privateKeyRequest().ip;

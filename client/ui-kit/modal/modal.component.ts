@@ -31,6 +31,8 @@ import { blockPageBehind } from '../overlay/modal-layers';
 import { ActiveThemeService } from '../theme/active-theme.service';
 import { FormCare, provideDialogCare } from './form-care';
 
+const textFields = 'input:not([type="checkbox"], [type="radio"]), textarea, [contenteditable="true"]';
+
 let lastId = 0;
 
 /** A dialog over the page. It exists as long as its host keeps it; "close" says that the user wants it away. */
@@ -64,6 +66,8 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   readonly overlayConfigHeight = input<string>();
   /** The dialog is all that its page shows: a step back in the browser leaves the page, as anywhere. */
   readonly isPage = input(false);
+  /** Nobody has asked for it: whoever is writing goes on, and the dialog has the keyboard once they leave their field. */
+  readonly opensByItself = input(false);
   readonly close = output<void>();
   /** Enter, while the dialog as a whole has the focus. A host that uses it prevents its default: a list may want it, too. */
   readonly enter = output<Event>();
@@ -118,8 +122,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
     box.addEventListener('focusout', ({ relatedTarget }) => relatedTarget || this.keepFocus(box));
     this.focusTrap = this.focusTraps.create(box);
     catchLostFocus(box);
-    this.releasePage = blockPageBehind(this.overlay.hostElement);
-    box.focus({ preventScroll: true });
+    this.takeKeyboard(box);
   }
 
   ngOnDestroy(): void {
@@ -137,6 +140,16 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
 
   protected onEnter(event: Event): void {
     if (event.target === event.currentTarget) this.enter.emit(event);
+  }
+
+  private takeKeyboard(box: HTMLElement): void {
+    if (!this.overlay?.hasAttached()) return;
+    if (this.opensByItself() && this.document.activeElement?.matches(textFields)) {
+      const retry = () => queueMicrotask(() => this.takeKeyboard(box));
+      return this.document.addEventListener('focusout', retry, { once: true });
+    }
+    this.releasePage = blockPageBehind(this.overlay.hostElement);
+    if (!box.contains(this.document.activeElement)) box.focus({ preventScroll: true });
   }
 
   private leave(): void {

@@ -4,6 +4,7 @@ import { By } from '@angular/platform-browser';
 import { provideRouter, Router } from '@angular/router';
 import { provideStore, Store } from '@ngrx/store';
 import { provideTranslateService } from '@ngx-translate/core';
+import { userEvent } from 'vitest/browser';
 
 import { currentlyEditingFormReducer, selectCurrentlyEditingForm } from '@core/store/currently-editing-form';
 
@@ -17,8 +18,14 @@ import { DIALOG_PARTS } from './dialog-parts';
   imports: [DIALOG_PARTS, FormRedirectionGuardComponent, FullscreenModalComponent],
   template: `
     <button id="trigger">Open</button>
+    <textarea id="field"></textarea>
     @for (name of open(); track name) {
-      <app-modal [allowClose]="name !== 'fixed'" [hideCloseBtn]="name === 'bare'" (close)="closed.push(name)">
+      <app-modal
+        [allowClose]="name !== 'fixed'"
+        [hideCloseBtn]="name === 'bare'"
+        [opensByItself]="name === 'call'"
+        (close)="closed.push(name)"
+      >
         <app-modal-head>{{ name }}</app-modal-head>
         <app-modal-content>
           @if (hasStep()) {
@@ -94,6 +101,27 @@ describe('dialogs', () => {
     }
     document.querySelector<HTMLElement>('.modal-backdrop')!.click();
     expect(host.closed).toEqual([]);
+  });
+
+  it('leaves whoever is writing in their field when it opens by itself, and takes the keyboard from there', async () => {
+    const { show } = await setUp();
+    const field = document.querySelector<HTMLElement>('#field')!;
+    field.focus();
+    await show('call');
+    // As an editor does at the end of a composed word.
+    field.blur();
+    field.focus();
+    await Promise.resolve();
+    expect(document.activeElement).toBe(field);
+    await userEvent.tab();
+    expect(document.activeElement?.textContent).toContain('call');
+    await show();
+    expect(document.activeElement).toBe(field);
+    await show('call');
+    await show();
+    field.blur();
+    await Promise.resolve();
+    expect(document.querySelector('[inert]')).toBeNull();
   });
 
   it('takes the focus and gives it back', async () => {
