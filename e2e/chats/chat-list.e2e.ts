@@ -163,7 +163,9 @@ test('somebody joins an open channel and one with a password, and leaves again',
   await expect(page.getByRole('button', { name: 'Mark as favorite' })).toHaveCount(0);
   await press(page, 'Join channel');
   await expect(row(page, 'cycling-to-work')).toBeVisible();
-  await expect(page.getByRole('textbox', { name: 'Write to' })).toHaveText('Hello');
+  const hello = page.getByRole('textbox', { name: 'Write to' });
+  await expect(hello).toHaveText('Hello');
+  await hello.fill('');
 
   await findChannel('storm-desk');
   const password = page.getByRole('dialog').getByLabel('Password');
