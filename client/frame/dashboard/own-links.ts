@@ -9,8 +9,9 @@ const PUBLIC_PAGES = /^\/(?:start|register|logout)\b/;
 const withoutSlash = (address: string): string => address.replace(/\/$/, '');
 
 /**
- * Links to the client's own screens, such as an invitation into a conference, open here: a new tab has a session only
- * if the user stays signed in, and the desktop program hands what it opens to the browser.
+ * Links to the client's own screens, such as an invitation into a conference, open here: the desktop program hands what
+ * it opens to the browser. A new tab belongs to whoever works in this window. Without "Stay signed in" a script has to open
+ * it for that: the browser's own would have no session, or that of somebody else who stays signed in.
  */
 export function openOwnLinksHere(): void {
   const router = inject(Router);
@@ -23,15 +24,19 @@ export function openOwnLinksHere(): void {
   };
 
   const onClick = (event: MouseEvent) => {
-    const { target, ctrlKey, metaKey, shiftKey, altKey, defaultPrevented } = event;
-    if (ctrlKey || metaKey || shiftKey || altKey || defaultPrevented) return;
-    const link = (target as Element).closest<HTMLAnchorElement>('a[target="_blank"]');
+    const { target, button, ctrlKey, metaKey, shiftKey, altKey, defaultPrevented } = event;
+    const link = (target as Element).closest<HTMLAnchorElement>('a[href]');
     const place = link && placeOf(link);
-    if (!place) return;
+    if (!place || altKey || defaultPrevented || button > 1) return;
+    const opensTab = button === 1 || ctrlKey || metaKey || shiftKey;
+    if (opensTab ? session.stayLoggedIn : link.target !== '_blank') return;
     event.preventDefault();
-    void router.navigateByUrl(place);
+    if (opensTab) window.open(link.href);
+    else void router.navigateByUrl(place);
   };
 
-  document.addEventListener('click', onClick);
-  inject(DestroyRef).onDestroy(() => document.removeEventListener('click', onClick));
+  const end = new AbortController();
+  for (const click of ['click', 'auxclick'] as const)
+    document.addEventListener(click, onClick, { signal: end.signal });
+  inject(DestroyRef).onDestroy(() => end.abort());
 }
