@@ -52,7 +52,7 @@ export class SessionLossesService {
       ...(files ? [say('files', { count: files })] : []),
       ...(this.transfers.hasUnfinishedUploads() ? [say('uploads')] : []),
     ];
-    // The log-out deletes what both keep in the same databases.
+    // The log-out ends it, too: the next page would open with it.
     const endsOther = !this.session.stayLoggedIn && hasStayingSession();
     const folders = (await this.shell?.getSyncedFolders().catch(() => [])) ?? [];
     return [

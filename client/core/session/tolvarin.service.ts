@@ -18,7 +18,7 @@ import { InternalCallState } from '../models/calls/call-state';
 import { ServerConfig } from '../models/server/server-config';
 import { User } from '../models/people/user';
 import { UserSettings } from '../models/people/user-settings';
-import { EncryptedLocalStorage, hasStayingSession } from '../storage/encrypted-local-storage';
+import { EncryptedLocalStorage } from '../storage/encrypted-local-storage';
 import { keepIn } from '../storage/keep-in';
 import { persistedField } from '../storage/persisted-field';
 import { StorageKey } from '../storage/storage-keys';
@@ -321,30 +321,31 @@ export class TolvarinService {
   /** Ends the session on this machine. Reload the page once this is done: the databases are gone then. */
   async reset(): Promise<void> {
     this.ended$.next();
-    // Windows of users who don't stay signed in have sessions of their own, whose values need the key.
-    const spared = hasStayingSession() ? [] : [IndexedDBDatabase.BaseDB];
     const deviceKeysGone = this.deleteCryptoDatabase();
     EncryptedLocalStorage.reset(...MACHINE_SETTINGS);
     sessionStorage.removeItem(WINDOW_COMPANY);
     console.log('[INFO] TolvarinService resetting client.');
     this.storedProxy = this.defaultProxy;
-    await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(...spared), deviceKeysGone]);
-    removePlainLog();
+    await Promise.all([this.deleteSharedData(), deviceKeysGone]);
   }
 
   /** For somebody who signs in where the last user has not logged out. Reload the page before they work in it. */
   async forgetUser(): Promise<void> {
     await this.deleteCryptoDatabase();
     EncryptedLocalStorage.forget(...VALUES_OF_ANY_USER);
-    // The key of the stored values stays: the next ones are written with it.
-    await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(IndexedDBDatabase.BaseDB)]);
-    removePlainLog();
+    await this.deleteSharedData();
   }
 
   @LOG('TolvarinService')
   async getLog(): Promise<ComponentLog> {
     const { describeSession } = await import('./session-log');
     return describeSession(this);
+  }
+
+  /** The key of the stored values stays: other windows may hold other users, who read and write theirs with it. */
+  private async deleteSharedData(): Promise<void> {
+    await Promise.all([this.cleanUpCacheStorage(true), this.databases.deleteAll(IndexedDBDatabase.BaseDB)]);
+    removePlainLog();
   }
 
   /** Only this session's: other windows may hold other users, with databases of their own. */

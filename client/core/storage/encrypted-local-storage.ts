@@ -144,13 +144,10 @@ export class PersistedValues {
     this.CACHE.clear();
     for (const [key, value] of this.DEFAULT_VALUES) this.CACHE.set(key, value);
     if (this.loggedOutElsewhere) return;
-    for (const key of keysIn(this.activeStorage)) {
-      this.activeStorage.removeItem(entryName(key));
-      this.activeStorage.removeItem(key);
-    }
-    this.activeStorage.removeItem(TEST_VECTOR);
-    this.activeStorage.removeItem(STAY_LOGGED_IN);
-    this.local.removeItem(STAY_LOGGED_IN);
+    // Else the next page would open with the session of whoever stays signed in.
+    for (const store of [this.session, this.local])
+      for (const key of keysIn(store))
+        for (const name of [key, entryName(key), TEST_VECTOR, STAY_LOGGED_IN]) store.removeItem(name);
     if (kept.length) keepIn(this.session, KEPT_SETTINGS, settings);
   }
 
