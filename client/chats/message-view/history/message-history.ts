@@ -485,7 +485,7 @@ export class MessageHistory {
     const isFirstPage = !this.list().length;
     const { messages, added } = mergeMessages(this.list(), this.upToDate(incoming));
     this.list.set(messages);
-    // First, because `onLoaded` may mark the messages as read.
+    // First, because `onLoaded` may put newer versions in their place.
     if (this.marksUnread) this.firstUnread.set(this.findFirstUnread());
     else if (!isFirstPage && !isWatched)
       this.firstUnread.update((line) => this.findNextUnread(added) ?? line);

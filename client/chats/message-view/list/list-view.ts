@@ -2,15 +2,23 @@ import type { Message } from '@core/models/chats/message';
 import { messageKey } from '../history/loaded-messages';
 import { type RowRange, covers, follow, sizeOf } from './row-window';
 
-/** What is drawn of a list of messages, and where it rests. */
+/**
+ * What is drawn of a list of messages, and where it rests.
+ *
+ * A chat opens with its end in sight, or where the user stopped reading. When something new comes, `nextView` decides
+ * where the list goes: to the first message that the user has not seen, if they were following; else it stays with the
+ * rows that they read. The scroller then moves there, and says in `follows` what it will show by itself from now on.
+ * Whoever scrolls lets go of all this, and follows again at the end.
+ */
 export interface ListView {
   readonly messages: readonly Message[];
+  /** The drawn rows. */
   readonly range: RowRange;
   /** First what comes into sight is drawn; when that is painted, a reserve of rows around it. */
   readonly phase: 'in sight' | 'with reserve';
-  /** What comes into sight by itself: whatever comes at the end, or only what others write while own messages hide it. */
+  /** Everything that comes at the end; or, while own messages hide the end, only what others write; or nothing. */
   readonly follows: 'end' | 'others' | 'nothing';
-  /** The beginning of what the user has not seen: until they scroll, it is not moved out of sight. */
+  /** The first message that the user had not seen. It stays in sight until they scroll, or have read it and more comes. */
   readonly restsAt: Message | null;
 }
 
