@@ -152,10 +152,13 @@ class Trial {
     const before = device?.list() ?? {};
     await this.comeToRest();
     await this.assertEqualSides();
-    // An entry whose rival has gone gets its name back, and one that has a rival its spelling.
+    // An entry whose rival has gone gets its name back, and one that has a rival its spelling. What takes the name that a
+    // numbered one has in the cloud becomes a conflict copy.
+    const hasNumbered = Object.keys(before).some((path) => / \(\d+/.test(path));
+    const marks = hasNumbered ? / \([^)]*\)/g : / \(\d+(-\d)?\)/g;
     const bare = (listing: object) =>
       Object.entries(listing)
-        .map((entry) => entry.join(': ').replace(/ \(\d+(-\d)?\)/g, ''))
+        .map((entry) => entry.join(': ').replace(marks, ''))
         .map((entry) => (this.isFolding ? entry.normalize().toLowerCase() : entry))
         .sort();
     if (device)

@@ -120,7 +120,8 @@ export async function createCloudTree(
     const there = known.spellingOf(path);
     if (!there || parentOf(there) !== parentOf(path)) return nameOf(isKnownAs(path) ? knownPath! : path);
     // A rename that changes only letter case is followed. Nobody sees one that changes only the Unicode form.
-    return nameOf(there.normalize() !== path.normalize() && isKnownAs(there) ? path : there);
+    const spelling = [there, knownPath].find((one) => one?.normalize() === path.normalize());
+    return nameOf(spelling ?? (isKnownAs(there) ? path : there));
   }
 
   /** The entry with the highest claim gets a name, and among equals the oldest. */
