@@ -9,7 +9,7 @@ import type { UploadControls } from './models/file-upload';
 import { type Owner, toType } from './models/records';
 import { Refusal } from './services/api-client';
 import { type SessionValues, SyncService } from './services/sync.service';
-import { SyncBase, type SyncSetup } from './sync-base';
+import { SyncBase } from './sync-base';
 import { SyncDatabase } from './sync-database';
 import { SyncLogger } from './sync-logger';
 import { SyncRoot, type SyncRootEvents } from './sync-root';
@@ -219,14 +219,12 @@ export class SyncEngine {
     const isOwn = ({ id }: { id: number }) =>
       listed.some((one) => one.id === id && one.deviceId === session.deviceId);
     const known = this.syncDB.registrations().filter(({ isOver }) => !isOver);
-    const kept: SyncSetup[] = known.filter(isOwn);
-    for (const { id, ...setup } of known.filter((one) => !isOwn(one)).sort((a, b) => b.id - a.id)) {
-      const { folderId, path } = setup;
-      if (kept.some((one) => one.folderId === folderId || relationOf(path, one.path))) {
-        this.syncDB.write(endedTable(session), [[String(id), folderId]]);
-        new SyncBase(this.syncDB, id).startAnew({ ...setup, isOver: true });
-      } else kept.push(setup);
-    }
+    const kept = known.filter(isOwn);
+    for (const one of known.filter((each) => !isOwn(each)).sort((a, b) => b.id - a.id))
+      if (kept.some(({ folderId, path }) => folderId === one.folderId || relationOf(one.path, path))) {
+        this.syncDB.write(endedTable(session), [[String(one.id), one.folderId]]);
+        new SyncBase(this.syncDB, one.id).startAnew({ ...one, isOver: true });
+      } else kept.push(one);
   }
 
   /** A cloud folder may have gone, or the user have lost it, while the program was closed. Both may come back. */
