@@ -13,10 +13,13 @@ const MAX_QUIET_TIMES = 12;
 /** With more local changes than this, a comparison is cheaper than looking at each. */
 const MAX_SINGLE_LOOKS = 200;
 
-/** Decides when the two sides are compared: after local changes, after changes in the cloud, and after any doubt. */
+/**
+ * Decides when the two sides are compared. Each tick leads to a check, and so does the end of local changes. A check asks
+ * both sides for changes, or compares them at once where the last comparison has left something open. After failures it
+ * does so ever more rarely.
+ */
 export class CloudWatcher {
   private lastChangeSyncId?: number;
-  /** Whatever the change list says. */
   private isComparisonDue = true;
   private hasFailed = false;
   /** Since when the system has refused access to something in the folder. */
@@ -24,11 +27,10 @@ export class CloudWatcher {
   /** Comparisons in a row after which something went wrong. */
   private failedRounds = 0;
   private ticksToSkip = 0;
+  /** The last comparison has not reached its end, so that further changes would not lead it there either. */
   private wasComparisonBroken = false;
+  /** Because files were being moved during its scan. */
   private wasPostponed = false;
-  /** A tick has given way to local changes. */
-  private isTickOwed = false;
-  private hasToldOfTree = false;
   private newcomers: ReadonlySet<number> = new Set();
   /** One check at a time. */
   private check?: Promise<void>;
@@ -92,7 +94,6 @@ export class CloudWatcher {
   /** Soon, while a tick would wait for the end of the uploads that run. */
   compareBesideUploads(): void {
     this.demandComparison();
-    this.isTickOwed = true;
     this.awaitQuiet();
   }
 
@@ -129,10 +130,9 @@ export class CloudWatcher {
 
   /** One tick. */
   private sync(): void {
-    const { root } = this;
-    if (root.isStopped || !this.switchQueue() || this.check || !root.queue.isEmpty()) return;
-    this.isTickOwed = !!this.quietTimeout && this.lastChangeSyncId !== undefined;
-    if (!this.isTickOwed) this.exclusively(() => this.checkBothSides());
+    const { queue, isStopped } = this.root;
+    if (!isStopped && this.switchQueue() && !this.check && queue.isEmpty())
+      this.exclusively(() => this.checkBothSides());
   }
 
   private async checkBothSides(): Promise<void> {
@@ -157,15 +157,10 @@ export class CloudWatcher {
   private async followLocalChanges(): Promise<void> {
     const paths = this.preQueueItems;
     this.preQueueItems = new Set();
-    if (!(await this.root.requireFolder())) return;
     let isNothing = paths.size <= MAX_SINGLE_LOOKS;
     for (const path of paths) isNothing &&= await this.root.fileWatcher.mayIgnore(path).catch(() => false);
     if (!isNothing) this.demandComparison();
-    if (!this.switchQueue()) return;
-    const isTickOwed = this.isTickOwed || this.lastChangeSyncId === undefined;
-    this.isTickOwed = false;
-    if (isTickOwed) await this.checkBothSides();
-    else if (!isNothing) await this.compare();
+    if (this.isComparisonDue && this.switchQueue()) await this.checkBothSides();
   }
 
   private async compare(): Promise<void> {
@@ -192,7 +187,7 @@ export class CloudWatcher {
     this.tellOfNames(local);
     // A move during the scan may have shown only one of its halves.
     this.wasPostponed = !this.wasPostponed && !!this.quietTimeout;
-    if (this.wasPostponed) return this.postpone();
+    if (this.wasPostponed) return this.demandComparison();
     const { content, lastChangeSyncId } = await root.syncService.folder.getRecursive(
       root.syncPath.folderId,
       root.owner,
@@ -212,9 +207,9 @@ export class CloudWatcher {
     const cloud = await createCloudTree(content, platform, names, outgoing, pace);
     const uploading = uploads.map(({ file }) => file);
     const plan = await new Comparison(local, cloud, base, uploading, pace).equalizeTree();
-    if (!(await root.folder.isMarked())) return this.postpone();
+    if (!(await root.folder.isMarked())) return this.demandComparison();
     // An upload that ended meanwhile has left a record that is newer than the listing.
-    if (uploads.some((upload) => !queue.currentFileUploads.has(upload))) return this.postpone();
+    if (uploads.some((upload) => !queue.currentFileUploads.has(upload))) return this.demandComparison();
 
     base.change(plan.records);
     for (const [path, md5] of [...base.cancelled])
@@ -239,11 +234,6 @@ export class CloudWatcher {
     if (name || badNames.size < known.size) base.setup = { ...base.setup!, badNames: [...badNames] };
   }
 
-  private postpone(): void {
-    this.demandComparison();
-    this.wasComparisonBroken = false;
-  }
-
   /** Yields whether the server is within reach. */
   private switchQueue(): boolean {
     const isOnline = this.root.syncService.internetAvailable();
@@ -260,10 +250,7 @@ export class CloudWatcher {
         if (this.root.isStopped) return;
         SyncLogger.error(this, `catched error: ${messageOf(error)}: `);
         this.noteFailure(error);
-        if (error instanceof IncompleteTree && !this.hasToldOfTree) {
-          this.hasToldOfTree = true;
-          this.root.environment.tell('unreadable', this.root.syncPath.path);
-        }
+        if (error instanceof IncompleteTree) this.root.queue.tellOnce('unreadable');
         if (error instanceof Refusal) await this.root.track(this.root.stopIfUnregistered());
       })
       .finally(() => (this.check = undefined));
