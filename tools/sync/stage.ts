@@ -51,7 +51,7 @@ export function spelledPath(path: string): string {
   if (dirname(path) === path || existsSync(path)) return path;
   const [folder, name] = [spelledPath(dirname(path)), basename(path)];
   const fold = (one: string) => one.normalize().toLowerCase();
-  const known = existsSync(folder) && readdirSync(folder).find((one) => fold(one) === fold(name));
+  const known = existsSync(`${folder}/`) && readdirSync(folder).find((one) => fold(one) === fold(name));
   return join(folder, known || name.normalize('NFD'));
 }
 

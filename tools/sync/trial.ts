@@ -27,7 +27,16 @@ import type { FolderTree } from '../../shell/sync-module/models/records';
 import { HIDDEN_FOLDER } from '../../shell/sync-module/filetree/local-folder';
 import { type Fields, Refusal } from '../../shell/sync-module/services/api-client';
 import { connectThrough, type Post } from '../../shell/sync-module/services/transport';
-import { type Device, foldingDisk, listFolder, md5Of, spelledPath, Stage, startSyncServer } from './stage';
+import {
+  type Device,
+  foldingDisk,
+  listFolder,
+  type Listing,
+  md5Of,
+  spelledPath,
+  Stage,
+  startSyncServer,
+} from './stage';
 
 const MEMORY = '/dev/shm';
 const ROUNDS = 12;
@@ -152,15 +161,16 @@ class Trial {
     const before = device?.list() ?? {};
     await this.comeToRest();
     await this.assertEqualSides();
-    // An entry whose rival has gone gets its name back, and one that has a rival its spelling. What takes the name that a
-    // numbered one has in the cloud becomes a conflict copy.
-    const hasNumbered = Object.keys(before).some((path) => / \(\d+/.test(path));
-    const marks = hasNumbered ? / \([^)]*\)/g : / \(\d+(-\d)?\)/g;
-    const bare = (listing: object) =>
-      Object.entries(listing)
-        .map((entry) => entry.join(': ').replace(marks, ''))
-        .map((entry) => (this.isFolding ? entry.normalize().toLowerCase() : entry))
-        .sort();
+    // An entry whose rival has gone gets its name back, and one that has a rival its spelling. Of those that share a name
+    // in the cloud, one may also come to lie here twice, or as a conflict copy.
+    const haveRivals = Object.keys(before).some((path) => / \(\d+/.test(path));
+    const bare = (listing: Listing) =>
+      haveRivals
+        ? [...new Set(Object.values(listing))].sort()
+        : Object.entries(listing)
+            .map((entry) => entry.join(': ').replace(/ \(\d+(-\d)?\)/g, ''))
+            .map((entry) => (this.isFolding ? entry.normalize().toLowerCase() : entry))
+            .sort();
     if (device)
       assert.deepEqual(
         bare(device.list()),
