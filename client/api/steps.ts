@@ -18,17 +18,14 @@ export const whenOk = <T, R>(
     value instanceof ApiError ? of(value) : defer(() => next(value)).pipe(catchError(failed)),
   );
 
-/**
- * For a call that stores a picture. Each has an address of its own, so the latest record tells whether it was stored although
- * the answer was lost.
- */
-export const orStored = <T, L>(
+/** For a change whose answer may get lost: without one, the latest record tells once whether it is done. */
+export const orDone = <T, L>(
   latest: () => ObservableInput<L | null | ApiError>,
-  isNew: (latest: L) => boolean,
+  isDone: (latest: L) => boolean,
 ): OperatorFunction<T | ApiError, T | L | ApiError> =>
   concatMap((answer) => {
     if (!(answer instanceof ApiError && answer.isUnanswered)) return of(answer);
     return defer(latest).pipe(
-      map((found) => (found === null || found instanceof ApiError || !isNew(found) ? answer : found)),
+      map((found) => (found === null || found instanceof ApiError || !isDone(found) ? answer : found)),
     );
   });

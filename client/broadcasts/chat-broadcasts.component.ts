@@ -138,9 +138,9 @@ export class ChatBroadcastsComponent {
             );
           return result;
         },
-        onUnanswered: () => this.service.loadBroadcastLists(),
       });
     this.service.setShowDeleteModal(false);
+    this.service.loadBroadcastLists();
   }
 }
 

@@ -61,11 +61,7 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   server.faults.clear();
   await press(page, 'Ok');
   await expectAccessible(page);
-  // It is there already when it is created once more.
   server.faults.next('/events/create', 'lost answer');
-  await press(form(page), 'Create');
-  await expect(page.getByRole('dialog', { name: 'Info' })).toContainText('not known whether this was done');
-  await press(page, 'Ok');
   await submit(page, 'Create');
 
   await expect(entries(otherPage, 'Planning')).toHaveCount(4);

@@ -301,10 +301,7 @@ test('an organisation can be left, but not by its manager, joined again with a k
   await field.press('Enter');
   await expect(page.getByRole('dialog')).toContainText('does not extend your membership');
   await field.fill(await keyFor(30));
-  // The server extends it, but the page does not learn it, and asks again.
   server.faults.next('/register/activate', 'no signature');
-  await field.press('Enter');
-  await expect(page.getByRole('dialog')).toContainText('could not be reached');
   await field.press('Enter');
   await expect(page.getByText('Your membership has been extended.')).toBeVisible();
   await expect(row).toContainText('30 days');

@@ -275,5 +275,7 @@ for (const [path, name, entry, confirm, call] of [
     const dialog = page.getByRole('dialog');
     await button(dialog, confirm).click();
     await expect(dialog.getByRole('alert')).toContainText('not known whether this was done');
+    await page.keyboard.press('Escape');
+    await expect(dialog).toHaveCount(0);
     await expect(row(page, name)).toHaveCount(0);
   });

@@ -405,8 +405,8 @@ test('the sort menu sorts, and whoever leaves a half-written survey reads what a
   await page.getByRole('combobox', { name: 'End date' }).fill('31.02.2099');
   await page.keyboard.press('Enter');
   await press(page, 'Add question');
-  await expect(dialog(page)).toContainText("This date can't be used.");
-  await press(dialog(page), 'Ok');
+  await expectToast(page, "This date can't be used");
+  await page.keyboard.press('Escape');
   await dialog(page).locator('app-toggle button').click();
   await page.keyboard.press('Escape');
   const buttons = dialog(page).locator('app-modal-footer').getByRole('button');

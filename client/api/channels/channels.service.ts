@@ -29,7 +29,7 @@ import type {
 } from './channel-records';
 import type { ChatKeyEntry } from '../messages/chat-keys.service';
 import { Page, allPages } from '../page';
-import { inSteps, orStored } from '../steps';
+import { inSteps, orDone } from '../steps';
 import { holds, success } from '../success';
 
 export type * from './channel-records';
@@ -219,7 +219,7 @@ export class ChannelsService extends BaseApiService {
 
   setImage({ id, image }: Pick<Chat, 'id' | 'image'>, imgBase64: string): Observable<Chat | ApiError> {
     return this.call('/channels/setImage', { channel_id: id, imgBase64 }, channel).pipe(
-      orStored(
+      orDone(
         () => this.infos(id),
         (latest) => latest.image !== image,
       ),

@@ -12,10 +12,11 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { EventsService } from '@api/calendar/events.service';
+import { orDone } from '@api/steps';
 import { daysOfEvent, endFor, lastMinuteOfDay } from '@base/event-days';
 import { isSame } from '@base/lay-edits';
 import { CalendarEvent, type CalendarEventType, isSeries } from '@core/models/calendar/calendar-event';
-import { ApiError, NO_ANSWER } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
@@ -180,8 +181,6 @@ export class EventFormComponent {
     },
     [TIME_FIELDS],
   );
-  /** To the last attempt to save. */
-  private lastAnswer?: number | ApiError;
 
   constructor() {
     effect(() => {
@@ -213,11 +212,11 @@ export class EventFormComponent {
     this.preventSubmission.set(true);
     const author: Author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
     const event = getEventFromEventForm(this.value(), author, this.event());
-    const isWanted =
-      (await this.mayChangeSeries(event, author)) && (await this.checkConflicts(event, author));
+    const isWanted = (await this.mayChangeSeries(event, author)) && (await this.checkConflicts(event));
     const result = isWanted === true ? await this.save(event, author) : isWanted;
     this.preventSubmission.set(false);
-    if (result instanceof ApiError) this.onSubmitError(result);
+    if (isWanted instanceof ApiError) this.infoMessage.set('dashboard.calendar.failure.save');
+    else if (result instanceof ApiError) this.onSubmitError(result);
     else if (this.destroyRef.destroyed) {
       // There was a question, and nobody left to answer it.
       if (result === false) this.infoMessage.set('dashboard.calendar.failure.save');
@@ -225,9 +224,9 @@ export class EventFormComponent {
   }
 
   /** False if the user turns back to the form. */
-  private async save(wanted: CalendarEvent, author: Author): Promise<number | false | ApiError> {
+  private async save(wanted: CalendarEvent, author: Author): Promise<unknown> {
     const opened = this.event();
-    if (!opened) return this.send(wanted);
+    if (!opened) return this.create(wanted, author);
     const record: unknown = orGone(await firstValueFrom(this.api.detail(opened.id!)));
     if (record instanceof ApiError) return record;
     const latest = new CalendarEvent().deserialize(record);
@@ -236,12 +235,15 @@ export class EventFormComponent {
       latest: untouched(latest, author),
       wanted: fieldsOf(wanted),
     });
-    return !!edits && this.send(Object.assign(wanted, edits.record));
+    return !!edits && firstValueFrom(this.api.save(Object.assign(wanted, edits.record)));
   }
 
-  private async send(event: CalendarEvent): Promise<number | ApiError> {
-    this.lastAnswer = await firstValueFrom(this.api.save(event));
-    return this.lastAnswer;
+  private create(event: CalendarEvent, author: Author): Promise<number | CalendarEvent[] | ApiError> {
+    const isListed = (events: CalendarEvent[]) =>
+      events.some((other) => isSame(untouched(other, author), fieldsOf(event)));
+    return firstValueFrom(
+      this.api.save(event).pipe(orDone(() => this.api.list(event.start, event.end), isListed)),
+    );
   }
 
   /** Who opened a single date may not expect that the others change with it. */
@@ -258,16 +260,10 @@ export class EventFormComponent {
     });
   }
 
-  /**
-   * True if nothing else takes place at the time, or the user does not mind. The event's id if a former attempt has created it
-   * without an answer.
-   */
-  private async checkConflicts(event: CalendarEvent, author: Author): Promise<boolean | number | ApiError> {
+  /** True if nothing else takes place at the time, or the user does not mind. */
+  private async checkConflicts(event: CalendarEvent): Promise<boolean | ApiError> {
     const listed = await firstValueFrom(this.api.list(event.start, event.end));
     if (listed instanceof ApiError) return listed;
-    const mayBeStored = !event.id && this.lastAnswer instanceof ApiError && this.lastAnswer.isUnanswered;
-    const stored = mayBeStored && listed.find((other) => isSame(untouched(other, author), fieldsOf(event)));
-    if (stored) return stored.id!;
     if (!listed.some((other) => other.id !== event.id && areAtOnce(event, other))) return true;
     return this.dialogs.confirm({
       title: `${TEXTS}.confirmationModal.title`,
@@ -278,13 +274,12 @@ export class EventFormComponent {
   }
 
   private onSubmitError(error: ApiError): void {
-    const { isUnanswered, shortMessage, status } = error;
+    const { shortMessage, status } = error;
     // Those invited before may stay, also when they have left.
     if (shortMessage === 'invitaionsFailed') void this.departed.explain(error, this.value().members);
     const known = REFUSALS.find((refusal) => refusal === shortMessage);
-    if (error === this.lastAnswer && isUnanswered) this.infoMessage.set(NO_ANSWER);
-    else if (shortMessage === GONE) this.infoMessage.set('sharedEdits.gone');
+    if (shortMessage === GONE) this.infoMessage.set('sharedEdits.gone');
     else if (known) this.infoMessage.set(`${TEXTS}.errorMessages.${known}`);
-    else this.infoMessage.set((status && shortMessage) || 'dashboard.calendar.failure.save');
+    else this.infoMessage.set(error.textOr((status && shortMessage) || 'dashboard.calendar.failure.save'));
   }
 }

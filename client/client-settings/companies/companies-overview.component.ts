@@ -14,7 +14,6 @@ import { DataManagerService } from '@messaging/data-load/data-manager.service';
 import { Store } from '@ngrx/store';
 import { TranslateService } from '@ngx-translate/core';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
-import { firstValueFrom } from 'rxjs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { SessionLossesService } from '../local/session-losses.service';
 import {
@@ -107,12 +106,8 @@ export class CompaniesOverviewComponent implements CompaniesPage {
       confirm: `${LEAVE_TEXTS}leaveButton`,
       danger: true,
       failure: `${LEAVE_TEXTS}error`,
-      action: async () => {
-        const answer = await firstValueFrom(this.companyApi.quitCompany(id));
-        if (answer === true) void this.data.loadCompanies(true);
-        return answer;
-      },
-      onUnanswered: () => void this.data.loadCompanies(true),
+      action: () => this.companyApi.quitCompany(id),
     });
+    void this.data.loadCompanies(true);
   }
 }

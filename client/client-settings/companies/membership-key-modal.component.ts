@@ -10,6 +10,8 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { KEY_LENGTH, RegisterService, TOKEN_LENGTH } from '@api/auth/register.service';
+import { CompanyService } from '@api/company/company.service';
+import { orDone, whenOk } from '@api/steps';
 import type { Company } from '@core/models/company/company';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
@@ -77,14 +79,13 @@ export class MembershipKeyModalComponent {
   readonly purpose = input.required<KeyPurpose>();
   readonly closed = output<void>();
   private readonly register = inject(RegisterService);
+  private readonly companyApi = inject(CompanyService);
   private readonly session = inject(TolvarinService);
   private readonly data = inject(DataManagerService);
   private readonly feedback = inject(FeedbackService);
   private readonly translations = inject(TranslateService);
   private readonly lifetime = inject(DestroyRef);
   private readonly memberships = inject(Store).selectSignal(selectCompanies);
-  /** The memberships as they were before a key was sent without an answer, by the key. */
-  private readonly unanswered = new Map<string, string>();
 
   protected readonly token = signal('');
   protected readonly error = injectDialogError();
@@ -110,27 +111,21 @@ export class MembershipKeyModalComponent {
     const key = this.token().trim();
     this.isSending.set(true);
     this.error.set('');
-    const before = this.unanswered.get(key) ?? stateOf(this.memberships());
-    const info = await firstValueFrom(this.register.getTokenInfo(key));
-    const answer =
-      info instanceof ApiError
-        ? info
-        : await firstValueFrom(this.register.activateMembership(key, this.session.userInfo!.id));
-    const isDone = answer === true || (!answer.isUnanswered && (await this.hasWorkedBefore(key)));
-    if (answer !== true && answer.isUnanswered && answer !== info) this.unanswered.set(key, before);
+    const before = stateOf(this.memberships());
+    const activate = () =>
+      this.register.activateMembership(key, this.session.userInfo!.id).pipe(
+        orDone(
+          () => this.companyApi.companyMember(true),
+          (latest) => stateOf(latest) !== before,
+        ),
+      );
+    const answer = await firstValueFrom(this.register.getTokenInfo(key).pipe(whenOk(activate)));
     this.isSending.set(false);
-    if (!isDone) return this.error.set(errorText(answer));
+    if (answer instanceof ApiError) return this.error.set(errorText(answer));
     void this.data.loadCompanies(true);
     const text = this.translations.instant(this.texts().success) as string;
     this.feedback.setFeedback({ type: 'success', text, milliseconds: 3000 });
     if (!this.lifetime.destroyed) this.closed.emit();
-  }
-
-  /** A key that was sent again, as its first answer got lost, is refused although all is well. */
-  private async hasWorkedBefore(key: string): Promise<boolean> {
-    if (!this.unanswered.has(key)) return false;
-    await this.data.updateCompanies();
-    return stateOf(this.memberships()) !== this.unanswered.get(key);
   }
 }
 

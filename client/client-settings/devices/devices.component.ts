@@ -74,7 +74,7 @@ export class DevicesComponent {
     // There, the question names the drafts and messages that would go.
     if (device.deviceId === this.session.deviceId)
       return void this.router.navigateByUrl('/client-settings/sign-out');
-    const isRemoved = await this.dialogs.confirm({
+    await this.dialogs.confirm({
       title: 'dashboard.settings.devices.device.delete',
       message: 'dashboard.settings.devices.device.delete.confirmation',
       parameters: { name: device.appName, time: timeOf(device.lastRequest || device.lastLogin) },
@@ -83,9 +83,8 @@ export class DevicesComponent {
       danger: true,
       action: () => this.account.removeDevice(device.deviceId),
       failure: 'dashboard.settings.devices.device.delete.noPermission',
-      onUnanswered: () => this.devices.reload(),
     });
-    if (isRemoved) this.devices.items.update((devices) => devices.filter((other) => other !== device));
+    this.devices.reload();
   }
 }
 

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { AccountService } from '@api/account/account.service';
-import { orStored } from '@api/steps';
+import { orDone } from '@api/steps';
 import { injectCopy } from '@core/dialogs/inject-copy';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
@@ -108,7 +108,7 @@ export class ProfileInfoSettingsComponent {
     this.pictureResult.set(null);
     const former = this.userInfo().image;
     const isNew = ({ image }: User) => image !== former;
-    const answer = await firstValueFrom(change$.pipe(orStored(() => this.account.info(), isNew)));
+    const answer = await firstValueFrom(change$.pipe(orDone(() => this.account.info(), isNew)));
     this.loading.set(false);
     if (answer instanceof ApiError) {
       const isTooLarge = answer.shortMessage === ServerErrorCode.DataTooLarge;

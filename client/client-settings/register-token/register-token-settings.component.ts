@@ -77,7 +77,7 @@ export class RegisterTokenSettingsComponent {
 
   protected async openDeletekey(link: RegisterLink): Promise<void> {
     const companyId = this.companyId()!;
-    const isDeleted = await this.dialogs.confirm({
+    await this.dialogs.confirm({
       title: 'dashboard.settings.navigation.account.registerToken.actionMenu.deleteKey.title',
       message: 'dashboard.settings.navigation.account.registerToken.actionMenu.deleteKey.description.single',
       confirm: 'dashboard.settings.navigation.account.registerToken.actionMenu.deleteKey.deleteButton',
@@ -86,10 +86,7 @@ export class RegisterTokenSettingsComponent {
         const links = await firstValueFrom(this.users.deleteRegisterLink(companyId, link.id));
         return links instanceof ApiError ? links : true;
       },
-      onUnanswered: () => this.registerLinks.reload(),
     });
-    if (!isDeleted) return;
-    this.registerLinks.items.update((links) => links.filter(({ id }) => id !== link.id));
     this.registerLinks.reload();
   }
 }

@@ -21,10 +21,7 @@ import { hasRequiredValues, namesOf, RecordFieldsComponent } from '../record-for
 import { RefusalComponent } from '../refusal.component';
 import { type BackupDraft, fields } from './backup-fields';
 
-/**
- * Adds a backup job or changes one. After saving it closes with all jobs of the server, and with "unclear" if a change
- * may have been made whose answer never came.
- */
+/** Adds a backup job or changes one. */
 @Component({
   selector: 'app-backup-form',
   imports: [
@@ -36,12 +33,7 @@ import { type BackupDraft, fields } from './backup-fields';
   ],
   template: `
     <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
-      <app-modal
-        #dialog
-        [width]="500"
-        [allowClose]="false"
-        (close)="closed.emit(isUnclear ? 'unclear' : null)"
-      >
+      <app-modal #dialog [width]="500" [allowClose]="false" (close)="closed.emit()">
         <app-modal-head>{{ 'dashboard.companySettings.backup.newModal.title' | translate }}</app-modal-head>
         <app-modal-content
           ><app-record-fields appFocusOnInit [fields]="fields" [(record)]="draft"
@@ -76,7 +68,7 @@ import { type BackupDraft, fields } from './backup-fields';
 })
 export class BackupFormComponent {
   readonly job = input.required<BackupJob>();
-  readonly closed = output<BackupJob[] | 'unclear' | null>();
+  readonly closed = output<void>();
   private readonly companyApi = inject(CompanyService);
   private readonly lifetime = inject(DestroyRef);
 
@@ -85,7 +77,6 @@ export class BackupFormComponent {
   protected readonly isValid = computed(() => hasRequiredValues(this.draft(), fields));
   protected readonly isSaving = signal(false);
   protected readonly refusal = signal<ApiError | null>(null);
-  protected isUnclear = false;
   private readonly edits = injectSharedEdits<BackupDraft>(namesOf(fields), [
     ['targetServer', 'targetProtocol', 'targetPort', 'targetUsername', 'targetPassword', 'targetDomain'],
   ]);
@@ -97,10 +88,8 @@ export class BackupFormComponent {
     const answer = await this.send(this.draft());
     this.isSaving.set(false);
     if (answer === null) return;
-    if (answer instanceof ApiError) {
-      this.isUnclear ||= answer.isUnanswered;
-      this.refusal.set(answer);
-    } else if (!this.lifetime.destroyed) this.closed.emit(answer);
+    if (answer instanceof ApiError) this.refusal.set(answer);
+    else if (!this.lifetime.destroyed) this.closed.emit();
   }
 
   /** Null if the user turns back to the form. */

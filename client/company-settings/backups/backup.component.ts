@@ -71,12 +71,10 @@ export class BackupComponent implements BackupPage {
   }
 
   async edit(job = new BackupJob()): Promise<void> {
-    const jobs = await this.dialogs.open(
-      () => import('./backup-form.component').then((m) => m.BackupFormComponent),
-      { job },
-    );
-    if (jobs === 'unclear') this.tableManager.refresh();
-    else if (jobs) this.tableManager.show(jobs as StoredJob[]);
+    await this.dialogs.open(() => import('./backup-form.component').then((m) => m.BackupFormComponent), {
+      job,
+    });
+    this.tableManager.refresh();
   }
 
   async delete({ id }: StoredJob): Promise<void> {
@@ -88,11 +86,9 @@ export class BackupComponent implements BackupPage {
       danger: true,
       action: async () => {
         const jobs = await firstValueFrom(this.companyApi.deleteBackup(id));
-        if (jobs instanceof ApiError) return jobs;
-        this.tableManager.show(jobs as StoredJob[]);
-        return true;
+        return jobs instanceof ApiError ? jobs : true;
       },
-      onUnanswered: () => this.tableManager.refresh(),
     });
+    this.tableManager.refresh();
   }
 }

@@ -159,7 +159,6 @@ export class ChannelPermissionsManagementComponent implements OnInit {
         demotes
           ? this.manage.removeChannelModeratorStatus(this.companyId, id, userIds)
           : this.manage.setChannelModeratorStatus(this.companyId, id, userIds),
-      onUnanswered: () => this.table.initialize(),
     });
     if (isDone) this.closed.emit();
   }

@@ -25,6 +25,7 @@ import { TableCellDirective } from '@kit/table/table-cell.directive';
 import { TableComponent } from '@kit/table/table.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import {
   channelButtons,
@@ -167,20 +168,20 @@ export class ChannelSettingsComponent implements ChannelTableHost {
   protected async create(): Promise<void> {
     const load = () =>
       import('./create-company-channel.component').then((m) => m.CreateCompanyChannelComponent);
-    if (await this.dialogs.open(load)) this.reload();
+    await this.dialogs.open(load);
+    this.reload();
   }
 
   private async edit(channel: Chat): Promise<void> {
-    const hasChanged = isManagedElsewhere(channel)
-      ? await this.dialogs.open(
-          () => import('./group-channel.component').then((m) => m.GroupChannelComponent),
-          { channel },
-        )
-      : await this.dialogs.open(
+    await (isManagedElsewhere(channel)
+      ? this.dialogs.open(() => import('./group-channel.component').then((m) => m.GroupChannelComponent), {
+          channel,
+        })
+      : this.dialogs.open(
           () => import('./edit-company-channel.component').then((m) => m.EditCompanyChannelComponent),
           { channel },
-        );
-    if (hasChanged) this.table.initialize(true);
+        ));
+    this.reload();
   }
 
   private async delete(channels: Chat[]): Promise<void> {
@@ -206,19 +207,21 @@ export class ChannelSettingsComponent implements ChannelTableHost {
   private async changeVisibility(channels: Chat[], visible: boolean): Promise<void> {
     const texts = 'dashboard.companySettings.channel.editVisibility';
     const ids = channels.map(({ id }) => id);
-    const isChanged = await this.dialogs.confirm({
+    await this.dialogs.confirm({
       title: `${texts}.title`,
       message: channels.length > 1 ? `${texts}.description.plural` : `${texts}.description`,
       confirm: `${texts}.ok`,
       failure: `${texts}.failed`,
-      action: () => this.manage.setChannelsVisibility(this.companyId, ids, visible),
-      onUnanswered: () => this.table.initialize(true),
+      action: async () => {
+        const answer = await firstValueFrom(this.manage.setChannelsVisibility(this.companyId, ids, visible));
+        this.reload();
+        return answer;
+      },
     });
-    if (isChanged) this.table.showVisibility(channels, visible);
   }
 
   private reload(): void {
-    this.table.initialize();
+    this.table.initialize(true);
     void this.loadCount();
   }
 

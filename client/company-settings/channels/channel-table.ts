@@ -12,7 +12,6 @@ import {
   TableRow,
   TableSorting,
 } from '@kit/table/table-model';
-import { changed } from '@messaging/chats/chat-changes';
 
 export enum ChannelSettingsTableButtons {
   ChannelStatistics = 'channelStatistics',
@@ -136,13 +135,6 @@ export class ChannelSettingsTableDataManager extends LazyTableLoader<Chat, Chann
   }
 
   /** Shows a new visibility without asking the server. Rows that the filter no longer lets through go. */
-  showVisibility(channels: readonly Chat[], visible: boolean): void {
-    const isChanged = (item: Chat) => channels.some(({ id }) => id === item.id);
-    if (this.filters?.visible === !visible) return this.removeItems(this.items.filter(isChanged));
-    this.items = this.items.map((item) => (isChanged(item) ? changed(item, { visible }) : item));
-    this.refreshRows();
-  }
-
   protected fetchPage() {
     return this.manage.getChannels(this.page.companyId, {
       limit: this.LISTING_LIMIT,

@@ -21,13 +21,13 @@ const REFUSALS: Record<string, string | undefined> = {
   channel_exists: `${TEXTS}.errors.channelExists`,
 };
 
-/** Creates a channel for everybody in the organisation. It closes with true once there may be one. */
+/** Creates a channel for everybody in the organisation. */
 @Component({
   selector: 'app-create-company-channel',
   imports: [ChannelFormComponent, DIALOG_PARTS, FormRedirectionGuardComponent],
   template: `
     <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
-      <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(mayExist)">
+      <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit()">
         <app-modal-head>{{ 'dashboard.companySettings.channels.new.title' | translate }}</app-modal-head>
         <app-modal-content>
           <div class="stack">
@@ -59,7 +59,7 @@ const REFUSALS: Record<string, string | undefined> = {
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class CreateCompanyChannelComponent {
-  readonly closed = output<boolean>();
+  readonly closed = output<void>();
   private readonly manage = inject(ManageService);
   private readonly channels = inject(ChannelsService);
   private readonly chats = inject(ChatService);
@@ -72,8 +72,6 @@ export class CreateCompanyChannelComponent {
   );
   protected readonly formData = signal({ ...newChannelData(), type: ChannelTypeEnum.Company });
   protected readonly isSaving = signal(false);
-  /** Only the server's answer may have been lost. */
-  protected mayExist = false;
 
   protected async create(): Promise<void> {
     if (this.isSaving()) return;
@@ -106,12 +104,11 @@ export class CreateCompanyChannelComponent {
         `${TEXTS}.errorsImg.title`,
         `${TEXTS}.errorsImg.message`,
       );
-    if (!this.lifetime.destroyed) this.closed.emit(true);
+    if (!this.lifetime.destroyed) this.closed.emit();
   }
 
   private showRefusal(error: ApiError): void {
     this.isSaving.set(false);
-    this.mayExist ||= error.isUnanswered;
     const known = REFUSALS[error.shortMessage ?? ''];
     const [text, parameters] = known
       ? [known, { maxLimit: error.data?.max_users_for_companychannel }]

@@ -9,7 +9,7 @@ import {
   signal,
 } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
-import { orStored } from '@api/steps';
+import { orDone } from '@api/steps';
 import { allPages, LARGEST_PAGE } from '@api/page';
 import {
   channelChanges,
@@ -38,13 +38,13 @@ const REFUSALS: Record<string, string | undefined> = {
   channel_exists: 'dashboard.chats.chatList.createChannelModal.createChannel.errors.channelExists',
 };
 
-/** Changes a channel in the organisation's name. It closes with true if anything may have been stored. */
+/** Changes a channel in the organisation's name. */
 @Component({
   selector: 'app-edit-company-channel',
   imports: [ChannelFormComponent, DIALOG_PARTS, FormRedirectionGuardComponent, RefusalComponent],
   template: `
     <app-form-redirection-guard [visible]="true" [disableAutomaticClosing]="true">
-      <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit(mayHaveStored)">
+      <app-modal [width]="560" [allowClose]="!isSaving()" (close)="closed.emit()">
         <app-modal-head>{{
           'dashboard.companySettings.channels.editChannelModal.title' | translate
         }}</app-modal-head>
@@ -81,7 +81,7 @@ const REFUSALS: Record<string, string | undefined> = {
 })
 export class EditCompanyChannelComponent {
   readonly channel = input.required<Chat>();
-  readonly closed = output<boolean>();
+  readonly closed = output<void>();
   private readonly manage = inject(ManageService);
   private readonly lifetime = inject(DestroyRef);
   private readonly company = inject(CompanySettingsService).selectedCompany();
@@ -95,8 +95,6 @@ export class EditCompanyChannelComponent {
   protected readonly formData = linkedSignal(() => editedChannelData(this.channel()));
   protected readonly isSaving = signal(false);
   protected readonly failure = signal<{ error: ApiError; text?: string } | null>(null);
-  /** Settings and picture are two calls, of which the first may pass alone. */
-  protected mayHaveStored = false;
 
   protected async saveChannel(): Promise<void> {
     if (this.isSaving()) return;
@@ -111,7 +109,7 @@ export class EditCompanyChannelComponent {
     this.isSaving.set(true);
     const isSaved = await this.saveEdits(form);
     this.isSaving.set(false);
-    if (isSaved && !this.lifetime.destroyed) this.closed.emit(true);
+    if (isSaved && !this.lifetime.destroyed) this.closed.emit();
   }
 
   private async saveEdits(wanted: ChannelFormData): Promise<boolean> {
@@ -128,7 +126,6 @@ export class EditCompanyChannelComponent {
         this.manage.editChannel(this.company.id, id, { ...channelChanges(changes), type }),
       );
       if (edited instanceof ApiError) return this.refuse(edited);
-      this.mayHaveStored = true;
     }
     this.opened.set({ ...wanted, imgBase64: null });
     if (imgBase64 === null) return true;
@@ -136,7 +133,7 @@ export class EditCompanyChannelComponent {
     const image = await firstValueFrom(
       this.manage
         .setChannelImage(this.company.id, id, imgBase64)
-        .pipe(orStored(() => this.readLatest(), isNew)),
+        .pipe(orDone(() => this.readLatest(), isNew)),
     );
     if (image instanceof ApiError) return this.refuse(image, image.textOr(`${ERRORS}.img_not_uploaded`));
     return true;
@@ -153,7 +150,6 @@ export class EditCompanyChannelComponent {
 
   private refuse(error: ApiError, text = REFUSALS[error.shortMessage ?? '']): false {
     this.failure.set({ error, text });
-    this.mayHaveStored ||= error.isUnanswered;
     return false;
   }
 }

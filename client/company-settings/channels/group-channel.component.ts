@@ -23,7 +23,7 @@ import { RefusalComponent } from '../refusal.component';
   imports: [DIALOG_PARTS, RefusalComponent, ToggleComponent],
   template: `
     @let label = 'dashboard.chats.chatList.createChannelModal.createChannel.writePermission' | translate;
-    <app-modal [width]="500" [allowClose]="!isSaving()" (close)="closed.emit(mayHaveStored)">
+    <app-modal [width]="500" [allowClose]="!isSaving()" (close)="closed.emit()">
       <app-modal-head
         ><bdi>{{ channel().name }}</bdi>
         {{ 'dashboard.companySettings.channels.contactGroup.title' | translate }}</app-modal-head
@@ -60,7 +60,7 @@ import { RefusalComponent } from '../refusal.component';
 })
 export class GroupChannelComponent {
   readonly channel = input.required<Chat>();
-  readonly closed = output<boolean>();
+  readonly closed = output<void>();
   private readonly manage = inject(ManageService);
   private readonly lifetime = inject(DestroyRef);
   private readonly companyId = inject(CompanySettingsService).companyId();
@@ -68,22 +68,18 @@ export class GroupChannelComponent {
   protected readonly onlyManagersCanWrite = linkedSignal(() => this.channel().writable !== WritableEnum.All);
   protected readonly isSaving = signal(false);
   protected readonly refusal = signal<ApiError | null>(null);
-  /** Only the server's answer may have been lost. */
-  protected mayHaveStored = false;
 
   protected async save(): Promise<void> {
     const writable = this.onlyManagersCanWrite() ? WritableEnum.Selected : WritableEnum.All;
-    // An untouched switch may be out of date.
-    if (writable === this.channel().writable && !this.mayHaveStored) return this.closed.emit(false);
+    // An untouched switch may be out of date. After a failed attempt, only the server knows what holds.
+    if (writable === this.channel().writable && this.refusal() === null) return this.closed.emit();
     this.isSaving.set(true);
     this.refusal.set(null);
     const answer = await firstValueFrom(
       this.manage.editChannel(this.companyId, this.channel().id, { writable }),
     );
     this.isSaving.set(false);
-    if (answer instanceof ApiError) {
-      this.mayHaveStored ||= answer.isUnanswered;
-      this.refusal.set(answer);
-    } else if (!this.lifetime.destroyed) this.closed.emit(true);
+    if (answer instanceof ApiError) this.refusal.set(answer);
+    else if (!this.lifetime.destroyed) this.closed.emit();
   }
 }

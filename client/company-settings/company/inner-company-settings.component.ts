@@ -3,7 +3,7 @@ import { FormsModule } from '@angular/forms';
 import { CompanyMarket } from '@api/company/company-records';
 import { CompanyService } from '@api/company/company.service';
 import { ManageService } from '@api/manage/manage.service';
-import { orStored } from '@api/steps';
+import { orDone } from '@api/steps';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
 import { Company } from '@core/models/company/company';
 import { CompanyFeaturesEnum } from '@base/protocol/companies';
@@ -217,7 +217,7 @@ export class InnerCompanySettingsComponent {
     const isNew = (company: Company) => company.logoUrl !== former;
     const change$ = this.companyApi.changeLogo(this.companyId, logo);
     const answer = await firstValueFrom(
-      change$.pipe(orStored(() => this.companyApi.info(this.companyId), isNew)),
+      change$.pipe(orDone(() => this.companyApi.info(this.companyId), isNew)),
     );
     this.isBusy.set(false);
     if (answer instanceof ApiError) return answer;

@@ -6,7 +6,7 @@ import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 
-/** Asks for the address of a partner server. It closes with true if one may have been added. */
+/** Asks for the address of a partner server, and adds it. */
 @Component({
   selector: 'app-add-federation-server',
   imports: [NameModalComponent],
@@ -21,14 +21,14 @@ import { firstValueFrom } from 'rxjs';
       [isSaving]="isSending()"
       [(name)]="federationServerUrl"
       (submitted)="addFederationServer($event)"
-      (dismissed)="closed.emit(isUnclear)"
+      (dismissed)="closed.emit()"
     />
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class AddFederationServerComponent {
   readonly companyId = input.required<number>();
-  readonly closed = output<boolean>();
+  readonly closed = output<void>();
   private readonly manage = inject(ManageService);
   private readonly translations = inject(TranslateService);
   private readonly lifetime = inject(DestroyRef);
@@ -36,15 +36,13 @@ export class AddFederationServerComponent {
   protected readonly federationServerUrl = signal('');
   protected readonly isSending = signal(false);
   protected readonly error = injectDialogError();
-  protected isUnclear = false;
 
   protected async addFederationServer(url: string): Promise<void> {
     this.error.set('');
     this.isSending.set(true);
     const answer = await firstValueFrom(this.manage.addFederationServer(this.companyId(), url));
-    if (answer === true) return this.lifetime.destroyed ? undefined : this.closed.emit(true);
+    if (answer === true) return this.lifetime.destroyed ? undefined : this.closed.emit();
     this.isSending.set(false);
-    this.isUnclear ||= answer.isUnanswered;
     if (answer.isUnanswered) return this.error.set(NO_ANSWER);
     const failure = this.translations.instant('globalError.AddTolvarinConnectUrl.message', { url }) as string;
     this.error.set(`${failure} ${answer.message ?? ''}`);

@@ -83,7 +83,7 @@ export class TolvarinConnectSettingsComponent implements FederationPage {
   }
 
   async delete(server: FederationServer): Promise<void> {
-    const isRemoved = await this.dialogs.confirm({
+    await this.dialogs.confirm({
       title: `${T}.head`,
       message: `${T}.body`,
       parameters: { url: server.serverUrl },
@@ -92,16 +92,15 @@ export class TolvarinConnectSettingsComponent implements FederationPage {
       danger: true,
       failure: 'globalError.DeleteTolvarinConnectUrl.title',
       action: () => this.manage.removeFederationServer(this.companyId, server.serverUrl),
-      onUnanswered: () => this.tableManager.reload(),
     });
-    if (isRemoved) this.tableManager.show(this.tableManager.items.filter(({ id }) => id !== server.id));
+    this.tableManager.refresh();
   }
 
   protected async add(): Promise<void> {
-    const isAdded = await this.dialogs.open(
+    await this.dialogs.open(
       () => import('./add-federation-server.component').then((m) => m.AddFederationServerComponent),
       { companyId: this.companyId },
     );
-    if (isAdded) this.tableManager.reload();
+    this.tableManager.refresh();
   }
 }

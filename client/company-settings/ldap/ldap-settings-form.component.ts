@@ -47,8 +47,8 @@ const REFUSALS: Record<string, string | undefined> = {
     TranslatePipe,
   ],
   template: `
-    <app-form-redirection-guard [visible]="true" (visibleChange)="leave()">
-      <app-fullscreen-modal #dialog [allowClose]="!isSaving()" (visibleChange)="leave()">
+    <app-form-redirection-guard [visible]="true" (visibleChange)="closed.emit()">
+      <app-fullscreen-modal #dialog [allowClose]="!isSaving()" (visibleChange)="closed.emit()">
         <div class="form">
           <h1>
             {{
@@ -118,7 +118,7 @@ const REFUSALS: Record<string, string | undefined> = {
 export class LdapSettingsFormComponent {
   readonly selectedLdap = input.required<LdapServer>();
   readonly companyId = input.required<number>();
-  readonly closed = output<boolean>();
+  readonly closed = output<void>();
   private readonly companyApi = inject(CompanyService);
   private readonly feedback = inject(FeedbackService);
   private readonly translations = inject(TranslateService);
@@ -134,12 +134,6 @@ export class LdapSettingsFormComponent {
     ['server', 'schema', 'port'],
     ['readUsername', 'readPassword'],
   ]);
-  private isUnclear = false;
-
-  /** A change that is on its way or got no answer may have been made, so the list is then loaded again. */
-  protected leave(): void {
-    if (!this.lifetime.destroyed) this.closed.emit(this.isSaving() || this.isUnclear);
-  }
 
   protected async save(): Promise<void> {
     if (this.isSaving()) return;
@@ -150,15 +144,13 @@ export class LdapSettingsFormComponent {
     const answer = await this.send(this.ldap());
     this.isSaving.set(false);
     if (answer === null) return;
-    if (answer !== true) {
-      this.isUnclear ||= answer.isUnanswered;
+    if (answer !== true)
       return this.failure.set({ error: answer, text: REFUSALS[answer.shortMessage ?? ''] });
-    }
     if (this.isNew()) {
       const text = this.translations.instant(`${T}.create.success`) as string;
       this.feedback.setFeedback({ type: 'success', text, milliseconds: 3000 });
     }
-    if (!this.lifetime.destroyed) this.closed.emit(true);
+    if (!this.lifetime.destroyed) this.closed.emit();
   }
 
   /** Null if the user turns back to the form. */

@@ -52,7 +52,6 @@ export class LdapSettingsComponent implements LdapPage {
   private readonly companyApi = inject(CompanyService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly dialogs = injectDialogs();
-  private readonly lifetime = inject(DestroyRef);
 
   readonly mayEdit = computed(() => this.admin.permissions().adminEditLdapSettings);
   protected readonly tableManager = new LdapSettingsTableDataManager(this);
@@ -65,7 +64,7 @@ export class LdapSettingsComponent implements LdapPage {
       this.mayEdit();
       this.tableManager.initialize();
     });
-    this.lifetime.onDestroy(() => this.tableManager.destroy());
+    inject(DestroyRef).onDestroy(() => this.tableManager.destroy());
   }
 
   fetch() {
@@ -80,11 +79,11 @@ export class LdapSettingsComponent implements LdapPage {
   }
 
   protected async openLdapForm(selectedLdap = new LdapServer()): Promise<void> {
-    const hasChanged = await this.dialogs.open(
+    await this.dialogs.open(
       () => import('./ldap-settings-form.component').then((m) => m.LdapSettingsFormComponent),
       { selectedLdap, companyId: this.companyId },
     );
-    if (hasChanged) this.reload();
+    this.tableManager.refresh();
   }
 
   protected explain({ status }: StoredLdap): void {
@@ -100,20 +99,19 @@ export class LdapSettingsComponent implements LdapPage {
     );
     if (answer !== true)
       this.messages.showToastWithHtml(DialogMessageKind.error, ...reasonOf(answer)).subscribe();
-    if (answer === true || answer.isUnanswered) this.reload();
+    this.tableManager.refresh();
   }
 
   private async deleteLdapServer({ id, server }: StoredLdap): Promise<void> {
-    const isDeleted = await this.dialogs.confirm({
+    await this.dialogs.confirm({
       title: `${T}.newModal.delete.title`,
       message: `${T}.newModal.delete.content`,
       parameters: { server },
       confirm: `${T}.newModal.delete`,
       danger: true,
       action: () => this.companyApi.deleteLdap(this.companyId, id),
-      onUnanswered: () => this.reload(),
     });
-    if (isDeleted) this.reload();
+    this.tableManager.refresh();
   }
 
   private testLogin({ id }: StoredLdap): void {
@@ -125,9 +123,5 @@ export class LdapSettingsComponent implements LdapPage {
         email: this.testLoginEmail,
       },
     );
-  }
-
-  private reload(): void {
-    if (!this.lifetime.destroyed) this.tableManager.reload();
   }
 }

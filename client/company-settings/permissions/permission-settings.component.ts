@@ -11,7 +11,7 @@ import { TablePageComponent } from '@kit/settings/table-page.component';
 import { TableComponent } from '@kit/table/table.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
-import { firstValueFrom, type Observable } from 'rxjs';
+import type { Observable } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { PermissionSettingsTableDataManager, type RolesPage } from './permission-settings-table-data-manager';
 import { RoleDialogComponent } from './role-dialog.component';
@@ -64,11 +64,9 @@ export class PermissionSettingsComponent implements RolesPage {
     return this.rolesApi.get(this.companyId);
   }
 
-  openModal(role = new Role()): void {
-    void this.dialogs.open(() => Promise.resolve(RoleDialogComponent), {
-      role,
-      store: (edited) => this.save(edited),
-    });
+  async openModal(role = new Role()): Promise<void> {
+    await this.dialogs.open(() => Promise.resolve(RoleDialogComponent), { role });
+    this.tableManager.refresh();
   }
 
   async deleteRole(role: Role): Promise<void> {
@@ -92,39 +90,13 @@ export class PermissionSettingsComponent implements RolesPage {
           : `${DELETION}.error`;
       },
       danger: true,
-      action: async () => {
-        const answer = await firstValueFrom(this.rolesApi.delete(role));
-        if (answer === true) this.changeList((roles) => roles.filter(({ id }) => id !== role.id));
-        return answer;
-      },
-      onUnanswered: () => this.tableManager.refresh(),
+      action: () => this.rolesApi.delete(role),
     });
+    this.tableManager.refresh();
   }
 
   private listHolders({ id }: Role): Promise<User[] | ApiError> {
     const options = { roleIds: [id], limit: LARGEST_PAGE };
     return allPages((offset) => this.manage.listUsers(this.companyId, { ...options, offset }));
-  }
-
-  private async save(role: Role): Promise<true | ApiError> {
-    const { id, name, permissions, global } = role;
-    if (id) {
-      const answer = await firstValueFrom(this.rolesApi.edit(this.companyId, id, name, permissions, global));
-      if (answer === true) this.changeList((roles) => roles.map((other) => (other.id === id ? role : other)));
-      return answer;
-    }
-    const created = await firstValueFrom(this.rolesApi.create(this.companyId, name, permissions, global));
-    if (created instanceof ApiError) {
-      if (created.isUnanswered) this.tableManager.refresh();
-      return created;
-    }
-    this.changeList((roles) => [...roles, Object.assign(created, { name, permissions, editable: true })]);
-    return true;
-  }
-
-  private changeList(change: (roles: readonly Role[]) => Role[]): void {
-    const roles = this.tableManager.all();
-    if (roles) this.tableManager.show(change(roles));
-    else this.tableManager.reload();
   }
 }

@@ -23,7 +23,7 @@ import { FormRedirectionGuardComponent } from '@kit/modal/form-redirection-guard
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { findLatest, GONE, injectSharedEdits } from '@kit/modal/shared-edits';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
-import { firstValueFrom } from 'rxjs';
+import { firstValueFrom, type Observable } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import {
   fieldsOf,
@@ -94,7 +94,6 @@ const TEXTS = 'dashboard.companySettings.permissions';
 export class RoleDialogComponent {
   /** A new role has no id. */
   readonly role = input.required<Role>();
-  readonly store = input.required<(role: Role) => Promise<true | ApiError>>();
   readonly closed = output<void>();
   private readonly admin = inject(CompanySettingsService);
   private readonly messages = inject(GlobalDialogMessageService);
@@ -158,14 +157,14 @@ export class RoleDialogComponent {
   }
 
   /** False if the user turns back to the form. */
-  private async storeEdits(): Promise<boolean | ApiError> {
+  private async storeEdits(): Promise<boolean | Role | ApiError> {
     const role = this.role();
     const edited = Object.assign(new Role(), role, {
       name: this.name().trim(),
       global: this.isGlobal(),
       permissions: permissionsWith(this.flags(), role.permissions),
     });
-    if (!role.id) return this.store()(edited);
+    if (!role.id) return this.store(edited);
     const latest = findLatest(await firstValueFrom(this.rolesApi.get(this.admin.companyId())), role.id);
     if (latest instanceof ApiError) return latest;
     const edits = await this.edits.layOver({
@@ -173,7 +172,15 @@ export class RoleDialogComponent {
       latest: fieldsOf(latest),
       wanted: fieldsOf(edited),
     });
-    return !!edits && this.store()(roleWith(latest, edits.record));
+    return !!edits && this.store(roleWith(latest, edits.record));
+  }
+
+  private store({ id, name, permissions, global }: Role): Promise<true | Role | ApiError> {
+    const companyId = this.admin.companyId();
+    const stored$: Observable<true | Role | ApiError> = id
+      ? this.rolesApi.edit(companyId, id, name, permissions, global)
+      : this.rolesApi.create(companyId, name, permissions, global);
+    return firstValueFrom(stored$);
   }
 
   private set(changed: readonly Permission[], isSet: boolean): void {

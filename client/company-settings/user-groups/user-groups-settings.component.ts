@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, signal } from '@angular/core';
 import { ManageService } from '@api/manage/manage.service';
 import { UserGroup } from '@core/models/people/user-group';
+import { isUnanswered } from '@core/request/api-error';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
@@ -71,7 +72,6 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
   protected readonly admin = inject(CompanySettingsService);
   private readonly manage = inject(ManageService);
   private readonly translations = inject(TranslateService);
-  private readonly lifetime = inject(DestroyRef);
   private readonly dialogs = injectDialogs();
 
   readonly companyId = this.admin.companyId();
@@ -91,7 +91,7 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
 
   constructor() {
     this.tableManager.initialize();
-    this.lifetime.onDestroy(() => this.tableManager.destroy());
+    inject(DestroyRef).onDestroy(() => this.tableManager.destroy());
   }
 
   async editGroup(userGroupToEdit: UserGroup): Promise<void> {
@@ -123,7 +123,7 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
 
   /** However a form was left, a part of it may have been saved. */
   private reload(): void {
-    if (!this.lifetime.destroyed) this.tableManager.initialize(true);
+    this.tableManager.initialize(true);
   }
 
   private async askToDelete(groups: UserGroup[]): Promise<void> {
@@ -141,9 +141,9 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
         );
         this.tableManager.removeItems(remaining.filter((_, index) => answers[index] === true));
         remaining = remaining.filter((_, index) => answers[index] !== true);
+        if (answers.some(isUnanswered)) this.reload();
         return answers.find((answer) => answer !== true) ?? true;
       },
-      onUnanswered: () => this.reload(),
     });
   }
 

@@ -1,8 +1,10 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
+import { CompanyService } from '@api/company/company.service';
 import { ApiError } from '@core/request/api-error';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
+import { firstValueFrom } from 'rxjs';
 
 @Component({
   selector: 'app-add-status',
@@ -35,8 +37,9 @@ import { NameModalComponent } from '@kit/modal/name-modal.component';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class AddStatusComponent {
-  readonly create = input.required<(name: string, notifications: boolean) => Promise<true | ApiError>>();
+  readonly companyId = input.required<number>();
   readonly closed = output<void>();
+  private readonly companyApi = inject(CompanyService);
   private readonly lifetime = inject(DestroyRef);
 
   protected readonly name = signal('');
@@ -47,7 +50,9 @@ export class AddStatusComponent {
   protected async submit(): Promise<void> {
     this.isSaving.set(true);
     this.error.set('');
-    const answer = await this.create()(this.name(), this.notifications());
+    const answer = await firstValueFrom(
+      this.companyApi.createStatus(this.companyId(), this.name(), this.notifications()),
+    );
     this.isSaving.set(false);
     if (answer instanceof ApiError) {
       const reason = answer.shortMessage === 'status_exists' ? 'exists' : 'error';

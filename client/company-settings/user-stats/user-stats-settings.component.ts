@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, effect, inject, untracked } from '@angular/core';
 import { CompanyService } from '@api/company/company.service';
 import { UserStatus } from '@core/models/company/company';
-import { listOf } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
 import { ChipComponent } from '@kit/chips/chip.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
@@ -11,7 +10,7 @@ import { TablePageComponent } from '@kit/settings/table-page.component';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
 import { TableComponent } from '@kit/table/table.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
-import { firstValueFrom, map, type Observable } from 'rxjs';
+import { map, type Observable } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { AddStatusComponent } from './add-status.component';
 import { type UserStatsPage, UserStatsTableDataManager } from './user-stats-table-data-manager';
@@ -100,29 +99,13 @@ export class UserStatsSettingsComponent implements UserStatsPage {
       confirm: `${DELETION}.delete`,
       failure: `${DELETION}.error`,
       danger: true,
-      action: async () => {
-        const answer = await firstValueFrom(this.companyApi.deleteStatus(this.companyId, id));
-        if (answer === true)
-          this.tableManager.show(this.tableManager.all()!.filter((other) => other.id !== id));
-        return answer;
-      },
-      onUnanswered: () => this.tableManager.refresh(),
+      action: () => this.companyApi.deleteStatus(this.companyId, id),
     });
+    this.tableManager.refresh();
   }
 
-  protected openAddDialog(): void {
-    void this.dialogs.open(() => Promise.resolve(AddStatusComponent), {
-      create: (name, notifications) => this.addStatus(name, notifications),
-    });
-  }
-
-  private async addStatus(name: string, notifications: boolean): Promise<true | ApiError> {
-    const answer = await firstValueFrom(this.companyApi.createStatus(this.companyId, name, notifications));
-    if (answer instanceof ApiError) {
-      if (answer.isUnanswered) this.tableManager.refresh();
-      return answer;
-    }
-    this.tableManager.show(listOf(UserStatus, answer));
-    return true;
+  protected async openAddDialog(): Promise<void> {
+    await this.dialogs.open(() => Promise.resolve(AddStatusComponent), { companyId: this.companyId });
+    this.tableManager.refresh();
   }
 }

@@ -108,7 +108,7 @@ export class UserActions {
   }
 
   private async deactivate(users: User[]): Promise<void> {
-    const isDone = await this.dialogs.confirm({
+    await this.dialogs.confirm({
       title: 'dashboard.companySettings.user.states.deactivate',
       message:
         users.length > 1
@@ -121,18 +121,16 @@ export class UserActions {
         const answer = await changeAll(this.manage, this.companyId, idsOf(users), (ids) =>
           firstValueFrom(this.manage.deactivateUser(this.companyId, ids)),
         );
-        if (isGone(answer)) this.changed$.next();
+        this.changed$.next();
         return answer;
       },
       failure: (answer) =>
         isGone(answer) ? OUTDATED : 'dashboard.companySettings.user.context.deactivate.failed',
-      onUnanswered: () => this.changed$.next(),
     });
-    if (isDone) this.changed$.next();
   }
 
   private async reactivate(users: User[]): Promise<void> {
-    const isDone = await this.dialogs.confirm({
+    await this.dialogs.confirm({
       title: 'dashboard.companySettings.user.states.reactivate',
       message:
         users.length > 1
@@ -140,13 +138,14 @@ export class UserActions {
           : 'dashboard.companySettings.user.context.activate.warning.description',
       parameters: { userName: users[0].name, usersLength: users.length },
       confirm: 'dashboard.companySettings.user.context.activate.warning.continue',
-      action: () =>
-        changeAll(this.manage, this.companyId, idsOf(users), (ids) =>
+      action: async () => {
+        const answer = await changeAll(this.manage, this.companyId, idsOf(users), (ids) =>
           firstValueFrom(this.manage.activateUser(this.companyId, ids)),
-        ),
-      onUnanswered: () => this.changed$.next(),
+        );
+        this.changed$.next();
+        return answer;
+      },
     });
-    if (isDone) this.changed$.next();
   }
 
   private async remove(users: User[]): Promise<boolean> {

@@ -23,8 +23,6 @@ export interface Question {
    */
   action?: () => ObservableInput<unknown>;
   failure?: string | ((result: unknown) => string);
-  /** Loads anew what an action without an answer may have changed. */
-  onUnanswered?: () => void;
 }
 
 /** What `Dialogs.confirm` shows. */
@@ -56,7 +54,7 @@ export class ConfirmDialogComponent {
   protected readonly error = injectDialogError();
 
   protected async confirm(): Promise<void> {
-    const { action, failure = 'globalError.RequestFailed.title', onUnanswered } = this.question();
+    const { action, failure = 'globalError.RequestFailed.title' } = this.question();
     if (!action) return this.closed.emit(true);
     this.isRunning.set(true);
     this.error.set('');
@@ -66,8 +64,6 @@ export class ConfirmDialogComponent {
     this.isRunning.set(false);
     if (result === true) return this.closed.emit(true);
     const refusal = typeof failure === 'string' ? failure : failure(result);
-    if (!(result instanceof ApiError)) return this.error.set(refusal);
-    this.error.set(result.textOr(refusal));
-    if (result.isUnanswered) onUnanswered?.();
+    this.error.set(result instanceof ApiError ? result.textOr(refusal) : refusal);
   }
 }

@@ -36,6 +36,7 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
   private awaitsFirstPage = true;
   private keepsPlace = false;
   private wasLastPageFull = false;
+  private isDestroyed = false;
 
   /** The loaded items. After setting them, `refreshRows` or `_applyFilterAndSorting` shows the change. */
   get items(): Item[] {
@@ -75,6 +76,8 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
    * rows stay until as many are there, so that whoever works through the list goes on where they are.
    */
   initialize(keepsPlace = false): void {
+    // A dialog closes with its page, too.
+    if (this.isDestroyed) return;
     untracked(() => {
       this.keepsPlace = keepsPlace;
       if (keepsPlace) for (const row of this.model.data()) row.isSelected = false;
@@ -97,6 +100,7 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
   }
 
   destroy(): void {
+    this.isDestroyed = true;
     this.pages.stop();
   }
 
