@@ -281,7 +281,7 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
   await expect(otherPage.getByText('Figures for next year')).toBeVisible();
 });
 
-test('whoever leaves a closed channel as its last member is told that it is deleted', async ({
+test('whoever leaves a closed channel as its last member leaves its messages there', async ({
   page,
   server,
 }) => {
@@ -289,15 +289,16 @@ test('whoever leaves a closed channel as its last member is told that it is dele
   await createClosedChannel(page, server, 'budget', 'Figures for next year');
   await chooseFromMenu(page, 'budget', 'Leave Channel');
   const dialog = page.getByRole('dialog');
-  await expect(dialog).toContainText('You are the last member.');
-  server.faults.next('/channels/delete', { refuse: 'operation_failed' });
-  await press(dialog, 'Delete channel');
+  server.faults.next('/channels/quit', { refuse: 'operation_failed' });
+  await press(dialog, 'leave Channel');
   await expect(dialog.getByRole('alert')).toHaveText('Request failed');
-  server.faults.next('/channels/delete', 'lost answer');
-  await press(dialog, 'Delete channel');
+  server.faults.next('/channels/quit', 'lost answer');
+  await press(dialog, 'leave Channel');
   await expect(dialog).toHaveCount(0);
   await expect(row(page, 'budget')).toHaveCount(0);
-  expect(channelNamed(server, 'budget')).toBeUndefined();
+  expect(server.state.messagesByChat.get(`channel/${channelNamed(server, 'budget')!.id}`)).not.toHaveLength(
+    0,
+  );
 });
 
 test('a waiting message and a draft are shown once more to somebody who was removed', async ({

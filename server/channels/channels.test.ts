@@ -3,7 +3,6 @@ import { it } from 'node:test';
 import { hashSync } from 'bcryptjs';
 import { putMember } from '../chats/membership';
 import { addChannel } from '../chats/new-channel';
-import type { ChannelRecord } from '../chats/tables';
 import { demoAccounts } from '../demo/demo';
 import { colleaguesOf } from '../people/presence';
 import { startServer } from '../start';
@@ -147,38 +146,28 @@ it('tells managers when somebody who asked to join is gone, and whoever waits wh
   for (const id of [lene.user.id, asking, invited]) assert.ok(heard(id, 'channel_deleted'));
 });
 
-it('keeps no channel that all have left unless somebody can come in, who then manages it', async (t) => {
+it('keeps a channel that all have left, with its messages, and lets whoever comes next manage it', async (t) => {
   const server = await startServer({ log: silent, seed: seedTwo });
   t.after(() => server.close());
   const { state } = server;
   const [ada, ben] = await Promise.all(['ada', 'ben'].map((name) => Client.signIn(server, name)));
   const company_id = state.companies.all()[0].id;
-  const leave = async (channel: Partial<ChannelRecord>, isInvited = false) => {
-    const { id } = addChannel(state, { company_id, name: 'Left', type: 'closed', ...channel });
-    putMember(state, state.channels.get(id)!, ada.user.id, { manager: true });
-    if (isInvited)
-      await ada.call('/channels/createInvite', {
-        ...{ channel_id: id, users: JSON.stringify([{ id: ben.user.id }]) },
-      });
-    assert.equal((await ada.call('/channels/quit', { channel_id: id })).status.value, 'OK');
-    return id;
-  };
-  const isThere = (id: number) => state.channels.get(id) !== undefined;
-  const isManagedByBen = (id: number) => state.chatMembers.get(`channel/${id}/${ben.user.id}`)?.manager;
-  const invitation = (id: number) => ({ invite_id: state.invitesByChannel.first(id)!.id });
+  const [asked, closed] = ['Asked', 'Closed'].map((name) => {
+    const channel = addChannel(state, { company_id, name, type: 'closed' });
+    putMember(state, channel, ben.user.id, { manager: true });
+    return channel;
+  });
+  const form = { channel_id: asked.id, users: JSON.stringify([{ id: ada.user.id }]) };
+  await ben.call('/channels/createInvite', form);
+  await ben.call('/channels/quit', { channel_id: asked.id });
+  await ada.call('/channels/acceptInvite', { invite_id: state.invitesByChannel.first(asked.id)!.id });
+  assert.ok(state.chatMembers.get(`channel/${asked.id}/${ada.user.id}`)?.manager);
 
-  assert.ok(!isThere(await leave({})));
-  assert.ok(!isThere(await leave({ type: 'public', visible: false })));
-  const open = await leave({ type: 'public' });
-  await ben.call('/channels/join', { channel_id: open, password: '' });
-  assert.ok(isManagedByBen(open));
-  const accepted = await leave({}, true);
-  await ben.call('/channels/acceptInvite', invitation(accepted));
-  assert.ok(isManagedByBen(accepted));
-  const declined = await leave({}, true);
-  assert.ok(isThere(declined));
-  await ben.call('/channels/declineInvite', invitation(declined));
-  assert.ok(!isThere(declined));
+  const line = { text: 'Figures', type: 'text', encrypted: false, files: '[]', url: '[]' };
+  await ben.call('/message/send', { target: 'channel', channel_id: closed.id, ...line });
+  await ben.call('/company/quit', { company_id });
+  assert.equal(state.chatMembersByChat.count(`channel/${closed.id}`), 0);
+  assert.equal(state.messagesByChat.get(`channel/${closed.id}`).length, 1);
 });
 
 it('lets whoever guesses the password of a channel rest for a while, and nobody else', async (t) => {

@@ -22,7 +22,7 @@ import {
 import { tellChannel, tellMembersChanged } from '../chats/events';
 import { hasKeys, readKeyEntries, withNewKey } from '../chats/keys';
 import { listChannelMembers, listed, listPeople } from '../chats/member-list';
-import { admit, deleteAbandoned, dismiss } from '../chats/membership';
+import { admit, dismiss } from '../chats/membership';
 import { addChatEvent } from '../chats/messages';
 import { isKeyLost } from '../chats/missing-keys';
 import { channelView, inviteView } from '../chats/views';
@@ -180,7 +180,6 @@ path('/channels/declineInvite', { invite_id: integer }, (call, { invite_id }) =>
   tellChannel(call, readersOf(call.state, channel), 'channel_members_left', channel, {
     users: [call.user.id],
   });
-  deleteAbandoned(call, channel);
   return { success: true };
 });
 

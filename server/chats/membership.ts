@@ -13,7 +13,6 @@ import {
   type ChatMemberRecord,
   type ChatRecord,
 } from './tables';
-import { deleteChannel } from '../channels/delete-channel';
 import { noKey } from '../keys/tables';
 import { addNotification, removeNotification } from '../notifications/tables';
 import { hasRunningPoll } from '../surveys/access';
@@ -115,12 +114,11 @@ export function dismissAll(
 ): void {
   const { state } = teller;
   const gone = userIds.flatMap((id) => takeOut(teller, channel, id) ?? []);
-  if (!gone.length) return deleteAbandoned(teller, channel);
+  if (!gone.length) return;
   const users = gone.map(({ user_id }) => user_id);
   tellChannel(teller, users, 'channel_membership_lost', channel);
   tellChannel(teller, readersOf(state, channel), 'channel_members_left', channel, { users });
 
-  deleteAbandoned(teller, channel);
   if (gone.some(({ manager }) => manager)) handOn(teller, channel);
 }
 
@@ -150,15 +148,6 @@ export function handOnChannels(teller: Teller, memberships: readonly Readonly<Me
     const chat = chatAt(state, place);
     if (chat?.kind === 'channel') handOn(teller, chat);
   }
-}
-
-/** Deletes a channel that all have left and nobody can come into: it would only hold its name. */
-export function deleteAbandoned(teller: Teller, channel: Readonly<ChannelRecord>): void {
-  const { type, visible, encrypted } = channel;
-  const isOpen = visible && !encrypted && (type === 'public' || type === 'password');
-  const isInvited = teller.state.invitesByChannel.count(channel.id) > 0;
-  if (isOpen || isInvited || isKeptByCompany(channel)) return;
-  if (!memberIdsOf(teller.state, placeOfChat(channel)).length) deleteChannel(teller, channel);
 }
 
 /** Returns the user's place in the channel, if they were a member. */

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { ChannelsService } from '@api/channels/channels.service';
 import type { Chat } from '@core/models/chats/chat';
@@ -16,13 +16,13 @@ import { firstValueFrom } from 'rxjs';
   template: `
     <app-modal [width]="500" (close)="closed.emit()">
       <app-modal-head>{{
-        (deletes()
+        (way() === 'delete'
           ? 'dashboard.chats.sidebar.chatInfo.deleteModal.title'
           : 'dashboard.chats.chatHead.leaveChannelModal.title'
         ) | translate
       }}</app-modal-head>
       <app-modal-content>
-        @if (!deletes()) {
+        @if (way() === 'leave') {
           <p>
             {{ 'dashboard.chats.chatHead.leaveChannelModal.description.1' | translate
             }}<bdi
@@ -30,9 +30,6 @@ import { firstValueFrom } from 'rxjs';
             >{{ 'dashboard.chats.chatHead.leaveChannelModal.description.2' | translate }}
           </p>
         } @else {
-          @if (way() === 'leave') {
-            <p>{{ 'dashboard.chats.chatHead.leaveChannelModal.lastMember' | translate }}</p>
-          }
           <p>
             {{
               'dashboard.chats.sidebar.chatInfo.deleteModal.description'
@@ -48,7 +45,7 @@ import { firstValueFrom } from 'rxjs';
         }
       </app-modal-content>
       <app-modal-footer>
-        @if (deletes()) {
+        @if (way() === 'delete') {
           <app-button
             text="dashboard.chats.sidebar.chatInfo.deleteModal.cancelButton"
             buttonType="textButton"
@@ -58,14 +55,14 @@ import { firstValueFrom } from 'rxjs';
         <app-button
           class="danger"
           [text]="
-            deletes()
+            way() === 'delete'
               ? 'dashboard.chats.sidebar.chatInfo.deleteModal.okButton'
               : 'dashboard.chats.chatHead.leaveChannelModal.button'
           "
           buttonType="containedButton"
           [loading]="isRunning()"
           (clicked)="part()"
-          ><app-icon [icon]="deletes() ? 'trash' : 'signOut'"
+          ><app-icon [icon]="way() === 'delete' ? 'trash' : 'signOut'"
         /></app-button>
       </app-modal-footer>
     </app-modal>
@@ -91,19 +88,13 @@ export class PartFromChannelModalComponent {
 
   protected readonly isRunning = signal(false);
   protected readonly error = injectDialogError();
-  /** Also when the last member leaves a channel into which nobody could come after them. */
-  protected readonly deletes = computed(() => {
-    const { userCount, pendingCount, visible, encrypted, membership } = this.chat();
-    const isOpen = visible && !encrypted && !this.chat().isEncryptedChannel();
-    return this.way() === 'delete' || (userCount <= 1 && !pendingCount && !isOpen && membership.mayManage);
-  });
 
   protected async part(): Promise<void> {
     if (this.isRunning()) return;
     const chat = this.chat();
     this.isRunning.set(true);
     this.error.set('');
-    const result = await firstValueFrom(this.channels[this.deletes() ? 'delete' : 'leave'](chat.id));
+    const result = await firstValueFrom(this.channels[this.way()](chat.id));
     // It may have been done without an answer, and a browser that asks again is refused.
     if (result !== true && !(await this.isOut(chat))) {
       this.isRunning.set(false);
