@@ -118,10 +118,9 @@ export class CallHandlingService {
     const call = await this.getCreatedCall(id);
     if (!call || call.caller.id === this.session.userInfo?.id) return;
     const chat = await this.takeChatKey(call);
-    const isSilent = chat?.isMuted || this.session.userInfo?.userStatus?.notifications === false;
     // Whoever is calling somebody wants to hear from them in a muted conversation too.
     const isExpected = () => this.engine.isCalling(call.caller.id);
-    if (!chat || (isSilent && !isExpected())) return;
+    if (!chat || (chat.isMuted && !isExpected())) return;
     // Finding the conversation may have taken long enough for the caller to give up.
     if (!(await this.getCreatedCall(id)) || this.endedCalls.has(id)) return;
     // Its first offer may have come before its announcement.

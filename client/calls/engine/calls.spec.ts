@@ -319,11 +319,6 @@ describe('an incoming call', () => {
 
   it.each<[string, () => unknown]>([
     ['in a muted conversation', () => (world.chat.muted = new Date(Date.now() + 60_000))],
-    [
-      'while the status switches notifications off',
-      () =>
-        Object.assign(TestBed.inject(TolvarinService).userInfo!, { userStatus: { notifications: false } }),
-    ],
     ['that is over on the server', () => (world.record.status = 'canceled')],
     ['whose caller has already quit', () => world.receive('quit')],
     ['that another device has already taken', () => world.receive('accept', { fromUserId: ME })],
@@ -331,6 +326,12 @@ describe('an incoming call', () => {
     await arrange();
     await world.ring();
     expect([world.engine.activeCall, world.sent]).toEqual([null, []]);
+  });
+
+  it('rings under a status that silences notices', async () => {
+    Object.assign(TestBed.inject(TolvarinService).userInfo!, { userStatus: { notifications: false } });
+    await world.ring();
+    expect(world.engine.callState).toBe('ringing');
   });
 
   it('is not ended by strangers or signals without its id, and makes a second caller hear "occupied"', async () => {
