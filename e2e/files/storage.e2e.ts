@@ -75,7 +75,7 @@ test('folders are created, renamed and searched by keyboard, and a refusal keeps
   await page.getByRole('tab', { name: 'Chat files' }).press('Enter');
   await expect(row(page, 'Cutover checklist.pdf')).toBeVisible();
   await page.getByRole('searchbox').fill("a colleague's file");
-  await expect(page.getByText('What others sent is in the information of its chat')).toBeVisible();
+  await expect(page.getByText('You find what others sent in its chat')).toBeVisible();
 
   // Whatever is added there becomes one of the user's own files, and shows.
   await page.getByRole('searchbox').fill('');
