@@ -1168,6 +1168,16 @@ describe('a disk that ignores letter case and Unicode form', () => {
     device.remove('Cafe\u0301/PLAN.txt');
     device.write({ 'Cafe\u0301/plan.txt': 'new' });
     device.remove('U\u0308ber');
+    device.write({ 'u\u0308ber': 'instead' });
+    await device.settle();
+    assert.deepEqual(
+      stage
+        .cloud()
+        .files.map(({ path }) => path.normalize())
+        .sort(),
+      ['Caf\u00e9/plan.txt', '\u00fcber'],
+    );
+    device.remove('u\u0308ber');
     await device.settle();
     assertBoth({ 'Caf\u00e9/': '', 'Caf\u00e9/plan.txt': 'new' });
 
