@@ -185,6 +185,26 @@ test('a member without a signing key keeps no conversation readable', async ({ p
   expect(await isSentReadable(page, server, 'Between us')).toBe(false);
 });
 
+test('a question about keys takes no letters that are typed for the new conversation', async ({
+  page,
+  server,
+}) => {
+  const { state } = server;
+  const ilse = state.users.find(({ first_name }) => first_name === 'Ilse')!;
+  for (const pair of state.keyPairs.filter(({ user_id }) => user_id === ilse.id))
+    state.keyPairs.update(pair, { public_key_signature: 'ab', public_key_ca_signature: 'ab' });
+  await signIn(page);
+  await press(page, 'Create new conversation');
+  await page.getByRole('option', { name: 'Ilse' }).click();
+  await press(page, 'Create conversation');
+  await page.keyboard.type('Coffee at');
+  const question = page.getByRole('dialog', { name: 'User signature invalid' });
+  await question.waitFor();
+  await page.keyboard.type(' nine');
+  await press(question, 'Continue');
+  await expect(page.getByRole('textbox', { name: 'Write to' })).toHaveText('Coffee at nine');
+});
+
 test('a device on which a conversation is open follows when the other member encrypts it', async ({
   page,
   otherPage: other,
