@@ -30,7 +30,7 @@ export function seedTwo(state: State): void {
     'create_channels',
     'create_conversations',
   ]);
-  for (const { id } of [ada, ben]) join(state, company.id, id, [role.id]);
+  for (const { id } of [ada, ben]) join(state, company.id, id, [role.id], { manager: id === ada.id });
 }
 
 interface Answer {

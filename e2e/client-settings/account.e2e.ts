@@ -134,29 +134,32 @@ test('keeps accepted changes over a reload, and takes refused ones back', async 
   await expect(page.getByRole('heading', { name: 'Sprache' })).toBeVisible();
 });
 
-test('an account is deleted though the answer is lost, but not while it manages an organisation', async ({
+test('an account is deleted though the answer is lost, but not while it alone manages an organisation', async ({
   page,
   server,
 }) => {
   await open(page, 'Profile');
-  await says(page, 'You are the manager of an organisation');
-  await expect(page.getByRole('checkbox', { name: 'I understand' })).toBeHidden();
-  const { companies, usersByEmail } = server.state;
-  const manager_id = usersByEmail.first(demoAccounts[0].email)!.id;
-  for (const company of companies.all()) companies.update(company, { manager_id });
-  await page.reload();
-
   await page.getByRole('checkbox', { name: 'I understand' }).press('Space');
   await fill(page, 'Password', mara.password);
+  const deleteAccount = async () => {
+    await press(page, 'Delete account');
+    // This user is in two organisations.
+    await page.getByRole('dialog').getByRole('button', { name: 'Delete account' }).click();
+  };
+  await deleteAccount();
+  await says(page, 'Nobody but you manages your organisation.');
+  const { memberships, membershipsByCompany, usersByEmail } = server.state;
+  const { id } = usersByEmail.first(mara.email)!;
+  const { company_id, role_ids } = memberships.find(({ user_id, manager }) => manager && user_id === id)!;
+  for (const member of membershipsByCompany.get(company_id)) memberships.update(member, { role_ids });
+
   for (const [path, fault, text] of [
     ['/register/auth', 'html', 'could not be reached'],
     ['/account/delete', { refuse: 'no_permission' }, 'could not be deleted'],
     ['/account/delete', 'lost answer', 'Welcome'],
   ] as const) {
     server.faults.next(path, fault);
-    await press(page, 'Delete account');
-    // This user is in two organisations.
-    await page.getByRole('dialog').getByRole('button', { name: 'Delete account' }).click();
+    await deleteAccount();
     await says(page, text);
   }
   await expect(page.getByText('Your session has ended.')).toBeHidden();
@@ -276,9 +279,8 @@ test('sets one-time codes up from the QR picture, and the login then demands the
 });
 
 test('a change that ends the session first names what would be lost with it', async ({ page, server }) => {
-  const { companies, memberships, usersByEmail } = server.state;
-  const [manager_id, own] = [demoAccounts[0], mara].map(({ email }) => usersByEmail.first(email)!.id);
-  for (const company of companies.all()) companies.update(company, { manager_id });
+  const { memberships, usersByEmail } = server.state;
+  const own = usersByEmail.first(mara.email)!.id;
   const [, ...others] = memberships.filter(({ user_id }) => user_id === own);
   for (const { id } of others) memberships.delete(id);
   await page.reload();

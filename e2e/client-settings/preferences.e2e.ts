@@ -255,7 +255,7 @@ test('who may not invite gets neither the button nor the page', async ({ page })
   await expect(page).toHaveURL(/client-settings\/(?!register-token)/);
 });
 
-test('an organisation can be left, but not by its manager, joined again with a key, and the membership extended', async ({
+test('an organisation can be left, but not by its only manager, joined again with a key, and the membership extended', async ({
   page,
   server,
 }) => {
@@ -312,7 +312,9 @@ test('an organisation can be left, but not by its manager, joined again with a k
     .filter({ hasText: 'Norrvik Grid' })
     .getByRole('button', { name: 'More' })
     .click();
-  await expect(page.getByRole('menuitem')).toHaveText(['Show details']);
+  await page.getByRole('menuitem', { name: 'Leave company' }).click();
+  await button(page, 'Leave').click();
+  await expect(page.getByRole('dialog')).toContainText('Nobody but you manages your organisation.');
 });
 
 test('the call settings are saved, and leave no camera or microphone open', async ({ page }) => {

@@ -10,6 +10,7 @@ import { deleteFile } from '../files/delete-file';
 import { spaceOf } from '../files/tables';
 import { drawRandomPattern } from '../pictures/pattern';
 import { deletePicture, storeDrawing, storePicture } from '../pictures/pictures';
+import { requireOtherManager } from '../people/authority';
 import { announceArrival, announcePresence } from '../people/presence';
 import { requireDomain } from '../company/access';
 import { companiesOf, isAllowedBySome } from '../company/tables';
@@ -145,9 +146,7 @@ path('/account/delete', {}, (call) => {
   if (companies.some(({ settings }) => !settings['self_deletion'])) {
     refuse('no_permission', 'Your organisation does not let you delete your account');
   }
-  if (companies.some(({ manager_id }) => manager_id === user.id)) {
-    refuse('no_permission', 'The manager of an organisation cannot delete their account');
-  }
+  for (const { id } of companies) requireOtherManager(call, id);
   // This device signs out by itself, and needs no notice that its session has ended.
   call.push.forget(call.device.device_id);
   endAllSessions(call, user);

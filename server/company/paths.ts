@@ -3,6 +3,7 @@ import { unixNow } from '../kernel/clock';
 import { boolean, integer, optional } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
+import { requireOtherManager } from '../people/authority';
 import { currentMemberships, membershipOf } from './tables';
 import { companyView, settingsView } from './views';
 
@@ -24,8 +25,7 @@ path('/company/quit', { company_id: integer }, (call, { company_id }) => {
   const company = ownCompany(call, company_id);
   if (!company.settings['self_deletion'])
     refuse('no_permission', 'Your organisation does not let you leave it');
-  if (company.manager_id === call.user.id)
-    refuse('no_permission', 'Who manages the organisation cannot leave it');
+  requireOtherManager(call, company_id);
   leaveCompany(call, membershipOf(call.state, call.user.id, company_id)!);
   // The device that asked reloads by itself, without the notice that a membership has ended.
   call.push.notifyOtherDevices(call, 'object_change', {

@@ -120,11 +120,11 @@ describe('a clerk', () => {
         const { password } = state.users.get(1)!;
         const { id } = createUser(state, { first_name: who, last_name: 'Abt', email, password });
         const role = createRole(state, company.id, who, RIGHTS).id;
-        join(state, company.id, id, [role, ...(who === 'deputy' ? [superior] : [])]);
+        const roles = [role, ...(who === 'deputy' ? [superior] : [])];
+        join(state, company.id, id, roles, { manager: who === 'manager' });
         return { user_id: id, user_ids: `[${id}]`, role_id: role };
       };
       const targets = Object.fromEntries(PEOPLE.map((who) => [who, add(who)])) as Record<Who, Target>;
-      state.companies.update(company, { manager_id: targets.manager.user_id });
       join(state, other.id, targets.elsewhere.user_id, []);
       const { user_id, role_id } = targets.self;
       state.memberships.update(membershipOf(state, user_id, company.id)!, { role_ids: [role_id, clerkRole] });
@@ -140,4 +140,20 @@ describe('a clerk', () => {
       }
       assert.deepEqual(outcomes, refusals);
     });
+});
+
+it('lets whoever founded an organisation go once somebody else manages it', async () => {
+  const { state } = server;
+  const [ada, ben] = await Promise.all(['ada', 'ben'].map((name) => Client.signIn(server, name)));
+  const company_id = createCompany(state, { name: 'Looms', manager_id: ada.user.id }).id;
+  const manager = createRole(state, company_id, 'Manager', ['admin_edit_company_roles']).id;
+  join(state, company_id, ada.user.id, [manager], { manager: true });
+  const other = join(state, company_id, ben.user.id, []);
+  const leave = async (client: Client) =>
+    (await client.call('/company/quit', { company_id })).status.short_message;
+  const deleteAccount = async (client: Client) => (await client.call('/account/delete')).status.short_message;
+
+  assert.deepEqual([await leave(ada), await deleteAccount(ada)], ['only_manager', 'only_manager']);
+  state.memberships.update(other, { role_ids: [manager] });
+  assert.deepEqual([await leave(ada), await leave(ben)], ['', 'only_manager']);
 });

@@ -10,7 +10,7 @@ import {
 import type { Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { memberFrom, type Member } from './directory';
+import { isActive, memberFrom, membersOfCompany, type Member } from './directory';
 
 // Who may hand out which rights, and who may change whom.
 
@@ -81,8 +81,17 @@ export const mayOpen = (call: Call, member: Member): boolean =>
 /** An organisation must not be left without those who can let people back in. */
 export function requireDispensable(call: Call, member: Member, code = 'no_permission'): void {
   if (member.id === call.user.id) refuse(code, 'Your own membership is for others to decide');
-  if (member.id === call.state.companies.get(member.membership.company_id)?.manager_id)
-    refuse(code, 'The manager of the organisation stays a member');
+  if (member.membership.manager) refuse(code, 'The manager of the organisation stays a member');
+}
+
+/** Whoever leaves by themselves must leave somebody behind who can hand out roles. */
+export function requireOtherManager({ state, user }: Call, companyId: number): void {
+  const managers = membersOfCompany(state, companyId).filter(
+    (member) =>
+      isActive(member.user) && rightsOfRoles(state, member.membership.role_ids).includes(EDIT_ROLES),
+  );
+  if (managers.length === 1 && managers[0].id === user.id)
+    refuse('only_manager', 'Nobody else manages the organisation');
 }
 
 /** Whether a member's roles may become these. False when they are these already. */

@@ -61,7 +61,7 @@ export function matchUsers(
       isCompared(member) &&
       !listed.has(member) &&
       !member.membership.deactivated &&
-      member.id !== company.manager_id &&
+      !member.membership.manager &&
       !isSuperior(call, member),
   );
   return {

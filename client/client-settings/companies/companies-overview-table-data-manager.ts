@@ -23,7 +23,6 @@ export interface CompaniesPage {
   companies(): readonly Company[];
   openExtension(): void;
   showDetails(row: CompanyRow): void;
-  mayLeave(company: Company): boolean;
   leaveOrganisation(company: Company): unknown;
 }
 
@@ -69,7 +68,7 @@ export class CompaniesOverviewTableDataManager extends LazyTableLoader<Company> 
     return [
       ...(company.membership_expiry ? [CompaniesTableButtons.OpenExtendOrganisation] : []),
       CompaniesTableButtons.ShowOrgaDetails,
-      ...(this.page.mayLeave(company) ? [CompaniesTableButtons.OpenLeaveOrganisation] : []),
+      ...(company.settings?.self_deletion ? [CompaniesTableButtons.OpenLeaveOrganisation] : []),
     ];
   }
 

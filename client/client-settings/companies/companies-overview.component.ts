@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, effect, inject, signal } from '@angular/core';
 import { CompanyService } from '@api/company/company.service';
 import { Company } from '@core/models/company/company';
-import { TolvarinService } from '@core/session/tolvarin.service';
+import { ApiError } from '@core/request/api-error';
 import { selectCompanies } from '@core/store/companies';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
@@ -64,7 +64,6 @@ const LEAVE_TEXTS = 'dashboard.settings.navigation.account.company.leaveModal.';
 export class CompaniesOverviewComponent implements CompaniesPage {
   private readonly companyApi = inject(CompanyService);
   private readonly data = inject(DataManagerService);
-  private readonly session = inject(TolvarinService);
   private readonly dialogs = injectDialogs();
   private readonly losses = inject(SessionLossesService);
   private readonly translate = inject(TranslateService);
@@ -89,11 +88,6 @@ export class CompaniesOverviewComponent implements CompaniesPage {
     this.details.set(row);
   }
 
-  /** An organisation's manager has to stay. */
-  mayLeave({ managerId, settings }: Company): boolean {
-    return !!settings?.self_deletion && managerId !== this.session.userInfo?.id;
-  }
-
   async leaveOrganisation({ id, name }: Company): Promise<void> {
     // Whoever leaves their last one is logged out.
     const isLast = this.companies().length === 1;
@@ -105,7 +99,10 @@ export class CompaniesOverviewComponent implements CompaniesPage {
       parameters: { name, consequence },
       confirm: `${LEAVE_TEXTS}leaveButton`,
       danger: true,
-      failure: `${LEAVE_TEXTS}error`,
+      failure: (answer) =>
+        answer instanceof ApiError && answer.shortMessage === 'only_manager'
+          ? 'dashboard.settings.profileInfo.delete.manager'
+          : `${LEAVE_TEXTS}error`,
       action: () => this.companyApi.quitCompany(id),
     });
     void this.data.loadCompanies(true);

@@ -84,7 +84,6 @@ export class DeleteAccountComponent {
   protected readonly obstacle = computed(() => {
     const memberships = this.memberships();
     if (!Array.isArray(memberships)) return null;
-    if (memberships.some(({ managerId }) => managerId === this.own.user().id)) return `${TEXTS}manager`;
     return memberships.every(({ settings }) => settings.self_deletion) ? null : `${TEXTS}notAllowed`;
   });
 
@@ -105,7 +104,7 @@ export class DeleteAccountComponent {
     // Only the answer may have been lost. The session has then ended with the account, and a repetition tells.
     if (answer !== true && answer.isUnanswered) answer = await firstValueFrom(this.account.delete());
     if (answer === true || answer.sessionEnded) return null;
-    return answer.textOr(`${TEXTS}failed`);
+    return answer.textOr(TEXTS + (answer.shortMessage === 'only_manager' ? 'manager' : 'failed'));
   }
 
   /** Only somebody who is known to be in a single organisation is not asked. */
