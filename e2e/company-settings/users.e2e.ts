@@ -90,7 +90,10 @@ test('creates a user despite a refused step, who then registers with the key', a
   await expect.poll(() => memberNamed(server, 'Aada').user.active).not.toBeNull();
 });
 
-test('whoever may not see the roles gives a new user the usual one', async ({ page, server }) => {
+test('a new user for whom no role was chosen gets the one that the server gives', async ({
+  page,
+  server,
+}) => {
   const { state } = server;
   const rights = ['admin_list_users', 'admin_add_users', 'admin_rename_users'];
   const { user, membership } = memberNamed(server, 'Mara');
@@ -201,9 +204,9 @@ test('groups, limits and removes people in bulk', async ({ page, server }) => {
 
   await choose(page, 'Anneke', 'Edit roles');
   await dialog(page).getByRole('option', { name: 'Member' }).click();
-  await expect(dialog(page)).toContainText('A role has to be chosen.');
-  await expect(dialog(page).getByRole('button', { name: 'Save' })).toBeDisabled();
-  await confirm(page, 'Close dialog');
+  await confirm(page, 'Save');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  expect(places().map(({ role_ids }) => role_ids.length)).toEqual([1, 0]);
 
   await bulk('Edit validity');
   await dialog(page).locator('app-toggle button').press('Space');

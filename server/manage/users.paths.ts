@@ -27,6 +27,7 @@ import { sendExpiryNotices } from '../notifications/expiry-notices';
 import { addNotification } from '../notifications/tables';
 import {
   mayOpen,
+  ordinaryRole,
   requireDispensable,
   requireEverywhere,
   requireGrantable,
@@ -137,10 +138,11 @@ path(
     read_only: optional(boolean),
     roles: jsonIntegers,
   },
-  (call, { company_id, roles, administrator, email = '', ...person }) => {
+  (call, { company_id, roles: chosen, administrator, email = '', ...person }) => {
     requirePermission(call, company_id, 'admin_add_users');
     if (administrator) refuse('invalid_value', 'Rights are granted through roles');
-    requireGrantable(call, company_id, roles);
+    requireGrantable(call, company_id, chosen);
+    const roles = chosen.length ? chosen : ordinaryRole(call, company_id);
     const member = createMember(call, call.state.companies.get(company_id)!, {
       ...person,
       email,

@@ -47,6 +47,14 @@ export function requireGrantable(call: Caller, companyId: number, roleIds: reado
   }
 }
 
+/** What a newcomer gets for whom nobody chose: without any role, they would have no contacts. */
+export function ordinaryRole(call: Call, companyId: number): number[] {
+  const role = call.state.rolesByCompany
+    .get(companyId)
+    .find(({ id, permissions }) => !permissions.some(isAdministrative) && mayGrant(call, companyId, id));
+  return role ? [role.id] : [];
+}
+
 /** Whether somebody may do more in an organisation than the caller; by default, as an administrator. */
 export function isSuperior(call: Call, { user, membership }: Member, isCounted = isAdministrative): boolean {
   const theirs = rightsOfRoles(call.state, membership.role_ids).filter(isCounted);

@@ -11,10 +11,9 @@ import {
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { ManageService } from '@api/manage/manage.service';
-import { type CreatedUser, UsersService } from '@api/users/users.service';
+import type { CreatedUser } from '@api/users/users.service';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService, GlobalErrorKey } from '@core/dialogs/global-dialog-message.service';
-import type { Role } from '@core/models/company/role';
 import type { User } from '@core/models/people/user';
 import { userAttributeMaxLength } from '@core/models/people/user-attribute';
 import { UserGroup } from '@core/models/people/user-group';
@@ -38,7 +37,6 @@ import { CompanySettingsService } from '../company-settings.service';
 import { RefusalComponent } from '../refusal.component';
 import { UserAttributesService } from '../user-infos/user-attributes.service';
 import { draftOf, idsOf, UserChanges, type UserDraft, type UserPart, wholeSecond } from './user-changes';
-import { usualRoles } from './usual-roles';
 import { ValidityFieldComponent } from './validity-field.component';
 
 const TEXTS = 'dashboard.companySettings.user.newUserModal';
@@ -86,7 +84,6 @@ export class UserFormComponent {
   readonly closed = output<void>();
   private readonly admin = inject(CompanySettingsService);
   private readonly manage = inject(ManageService);
-  private readonly users = inject(UsersService);
   protected readonly definitions = inject(UserAttributesService);
   private readonly messages = inject(GlobalDialogMessageService);
   private readonly lifetime = inject(DestroyRef);
@@ -132,17 +129,7 @@ export class UserFormComponent {
   /** Set as soon as the account exists: a second attempt only sends what is still missing. */
   protected readonly result = signal<CreatedUser | null>(null);
   protected readonly displayResult = signal(false);
-  /** Without one, a new member would have no contacts, and nobody to write to. */
-  protected readonly lacksRole = computed(
-    () =>
-      !this.editMode() &&
-      !this.result() &&
-      this.permissions.adminViewCompanyRoles &&
-      !this.selectedRoles().length,
-  );
-  protected readonly isValid = computed(
-    () => !!this.firstName().trim() && !!this.lastName().trim() && !this.lacksRole(),
-  );
+  protected readonly isValid = computed(() => !!this.firstName().trim() && !!this.lastName().trim());
   private readonly changes = new UserChanges(this.manage, this.companyId);
   private readonly edits = injectSharedEdits<UserDraft>({
     firstName: `${TEXTS}.forename.label`,
@@ -180,10 +167,12 @@ export class UserFormComponent {
   }
 
   private draft(opened: UserDraft): UserDraft {
+    const roleIds = idsOf(this.selectedRoles());
     return {
       firstName: this.firstName(),
       lastName: this.lastName(),
-      roleIds: idsOf(this.selectedRoles()),
+      // A server may give newcomers a role by itself.
+      roleIds: this.editMode() || roleIds.length ? roleIds : opened.roleIds,
       tag: this.tag(),
       expiry: wholeSecond(this.expiry()),
       groupIds: idsOf(this.selectedGroups()),
@@ -204,15 +193,10 @@ export class UserFormComponent {
   }
 
   private async createUser(): Promise<CreatedUser | null> {
-    const roles = await this.rolesOfNewUser();
-    if (roles instanceof ApiError) {
-      this.handleCreateUserError(roles);
-      return null;
-    }
     const person = {
       firstName: this.firstName(),
       lastName: this.lastName(),
-      roleIds: idsOf(roles),
+      roleIds: idsOf(this.selectedRoles()),
       email: this.email(),
       companyId: this.companyId,
     };
@@ -223,17 +207,8 @@ export class UserFormComponent {
       this.handleCreateUserError(answer);
       return null;
     }
-    // What is saved after this holds them too.
-    this.selectedRoles.set([...roles]);
     this.result.set(answer);
     return answer;
-  }
-
-  /** Whoever may not see the roles gives the usual one. */
-  private async rolesOfNewUser(): Promise<readonly Role[] | ApiError> {
-    if (this.permissions.adminViewCompanyRoles) return this.selectedRoles();
-    const roles = await firstValueFrom(this.users.availableRoles(this.companyId));
-    return roles instanceof ApiError ? roles : usualRoles(roles, this.permissions);
   }
 
   private handleCreateUserError(answer: ApiError): void {

@@ -8,7 +8,6 @@ import { of } from 'rxjs';
 import { exportRow } from '../user-export/export-rows';
 import { changeAll, isGone, UserChanges, type UserDraft } from './user-changes';
 import { UserSettingsTableDataManager } from './user-settings-table-data-manager';
-import { usualRoles } from './usual-roles';
 import { statusOf, validityOf } from './user-state';
 
 const user = (fields: Partial<User>) => Object.assign(new User(), fields);
@@ -146,20 +145,4 @@ it("adds roles to each person's latest ones, without those of other organisation
   const { sent, changes } = recorder([], users);
   await changes.setRoles([7, 8, 9], [1, 4], false);
   expect(sent.slice(1)).toEqual(['assignRoles [[7],[2,1,4]]', 'assignRoles [[8,9],[1,4]]']);
-});
-
-it.each([
-  ['Member', ['Guest', 'Member', 'Manager']],
-  ['{{user}}', ['Member', '{{user}}', 'Manager']],
-  [undefined, ['Manager', 'Caller']],
-])('gives %s to a new member where the roles are %j', (usual, names) => {
-  const rights: Record<string, string[]> = {
-    Guest: ['restriction_login_web'],
-    Member: ['create_conversations'],
-    Manager: ['create_conversations', 'admin_add_users'],
-    Caller: ['create_channels'],
-  };
-  const roles = names.map((name) => new Role().deserialize({ id: 1, name, permissions: rights[name] ?? [] }));
-  const held = new Permissions(['create_conversations', 'admin_add_users']);
-  expect(usualRoles(roles, held).map(({ name }) => name)).toEqual(usual ? [usual] : []);
 });

@@ -87,9 +87,6 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
             />
           } @else {
             <app-user-role-picker class="picker" [companyId]="companyId" [(selectedRoles)]="selectedRoles" />
-            @if (lacksRole()) {
-              <p>{{ 'dashboard.companySettings.user.newUserModal.roleNeeded' | translate }}</p>
-            }
           }
           @if (!onlyUser()) {
             <div>
@@ -184,12 +181,6 @@ export class EditMultipleUserComponent {
   );
   protected readonly selectedRoles = linkedSignal(() => [...(this.onlyUser()?.roles ?? [])]);
   protected readonly shouldReplace = signal(false);
-  protected readonly lacksRole = computed(
-    () =>
-      this.whatToEdit() === 'userRoles' &&
-      !this.selectedRoles().length &&
-      (!!this.onlyUser() || this.shouldReplace()),
-  );
   protected readonly expiry = linkedSignal(
     () => this.selectedUsers().find((user) => user.membershipExpiry)?.membershipExpiry ?? null,
   );
@@ -204,10 +195,9 @@ export class EditMultipleUserComponent {
   protected readonly maySave = computed(() =>
     this.whatToEdit() === 'userValidity'
       ? this.hasChosenEnd() || !this.endsDiffer()
-      : !this.lacksRole() &&
-        ((!!this.onlyUser() && !this.groups.isLoading() && !this.groups.hasFailed()) ||
-          this.shouldReplace() ||
-          this.selectedGroups().length + this.selectedRoles().length > 0),
+      : (!!this.onlyUser() && !this.groups.isLoading() && !this.groups.hasFailed()) ||
+        this.shouldReplace() ||
+        this.selectedGroups().length + this.selectedRoles().length > 0,
   );
   protected readonly title = computed(
     () =>
