@@ -1,3 +1,4 @@
+import type { UserSettingsJson } from '../../client/base/protocol/people';
 import type { ObjectChange } from '../../client/base/protocol/push-events';
 import { leaveCompany } from '../chats/membership';
 import { boolean, integer, jsonIntegers, oneOf, picture, shortText, text } from '../kernel/fields';
@@ -15,7 +16,7 @@ import { announceArrival, announcePresence } from '../people/presence';
 import { requireDomain } from '../company/access';
 import { companiesOf, isAllowedBySome } from '../company/tables';
 import { unixNow } from '../kernel/clock';
-import type { UserRecord, UserSettingsRecord } from '../people/tables';
+import type { UserRecord } from '../people/tables';
 import { deviceView, ownView } from '../people/views';
 import { endSession, isPasswordOf } from '../auth/sign-in';
 
@@ -60,7 +61,7 @@ path('/account/change_password', { new_password: text, old_password: text }, asy
 });
 
 /** Switches of the settings pages: each sends the state that the user wants. */
-const SWITCHES: Record<string, keyof UserSettingsRecord> = {
+const SWITCHES: Record<string, keyof UserSettingsJson> = {
   toggle_read_status: 'read_status',
   toggle_enter_is_newline: 'enter_is_newline',
 };
@@ -163,7 +164,7 @@ path('/account/delete', {}, (call) => {
   return { success: true };
 });
 
-function changeSettings(call: Call, changes: Partial<UserSettingsRecord>): { success: true } {
+function changeSettings(call: Call, changes: Partial<UserSettingsJson>): { success: true } {
   const settings = { ...call.user.settings, ...changes };
   call.state.users.update(call.user, { settings });
   tellOtherDevices(call, 'settings_changed', settings);

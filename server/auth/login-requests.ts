@@ -1,3 +1,4 @@
+import type { AuthRequestJson, DeviceAuthRequestJson } from '../../client/base/protocol/people';
 import type { PushEvent } from '../../client/base/protocol/push-events';
 import { unixNow } from '../kernel/clock';
 import { oneOf, optional, shortText, text } from '../kernel/fields';
@@ -26,7 +27,7 @@ openPath(
     email: optional(shortText),
     devicePublicKey: optional(text),
   },
-  ({ state, push, ipAddress, mail }, form) => {
+  ({ state, push, ipAddress, mail }, form): AuthRequestJson => {
     const { device_id, app_name, auth_type: type, devicePublicKey: publicKey = '' } = form;
     const email = type === 'qrcode' ? '' : (form.email ?? '').trim().toLowerCase();
     if (type !== 'qrcode' && !email) refuse('missing_values', 'An e-mail address is needed');
@@ -73,11 +74,19 @@ openPath(
   },
 );
 
-path('/auth/get_device_by_auth_secret', { auth_secret: shortText }, ({ state, user }, { auth_secret }) => {
-  const request = findOpen(state, auth_secret);
-  claim(request, user.id);
-  return { device_wanting_auth: request.device, ip_geolocation: null, device_public_key: request.publicKey };
-});
+path(
+  '/auth/get_device_by_auth_secret',
+  { auth_secret: shortText },
+  ({ state, user }, { auth_secret }): DeviceAuthRequestJson => {
+    const request = findOpen(state, auth_secret);
+    claim(request, user.id);
+    return {
+      device_wanting_auth: request.device,
+      ip_geolocation: null,
+      device_public_key: request.publicKey,
+    };
+  },
+);
 
 openPath(
   '/auth/verify',

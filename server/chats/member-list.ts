@@ -1,3 +1,4 @@
+import type { UserJson } from '../../client/base/protocol/people';
 import type { Call } from '../kernel/path';
 import { matchesSearch, page } from '../kernel/listing';
 import { personOf, sortPeople, type Person } from '../people/sort-people';
@@ -7,7 +8,7 @@ import { channelMemberView } from './views';
 
 /** Somebody in a list of a channel's people, and what the list shows of them. */
 export interface Listed extends Person {
-  view: () => Record<string, unknown>;
+  view: () => UserJson;
 }
 
 export interface PeopleListing {

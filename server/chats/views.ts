@@ -1,3 +1,4 @@
+import type { UserJson } from '../../client/base/protocol/people';
 import type { Push } from '../kernel/push';
 import {
   chatAt,
@@ -138,7 +139,7 @@ export const channelMemberView = (
   viewer: Viewer,
   channel: Readonly<ChannelRecord>,
   member: Readonly<ChatMemberRecord>,
-) => ({
+): UserJson => ({
   ...userView(viewer, viewer.state.users.get(member.user_id)!),
   time_joined: member.joined,
   manager: member.manager,

@@ -1,8 +1,8 @@
+import type { UserAttributeJson, UserStatusJson } from '../../client/base/protocol/people';
 import type { PermissionName } from '../../client/base/protocol/permissions';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import type { Store } from '../kernel/store';
-import type { StatusRecord } from '../people/tables';
 import { COMPANY_RIGHTS, MARKETPLACE_RIGHTS, SERVER_RIGHTS } from './rights';
 
 export interface CompanyRecord {
@@ -26,9 +26,9 @@ export interface CompanyRecord {
   maps: Record<string, unknown>[];
   /** Everything that "/company/settings" answers besides the statuses. */
   settings: Record<string, unknown>;
-  statuses: StatusRecord[];
+  statuses: UserStatusJson[];
   /** What the organisation notes about its people besides their names. */
-  user_attributes: { id: number; name: string; is_visible: boolean }[];
+  user_attributes: Omit<UserAttributeJson, 'company_id'>[];
 }
 
 export interface RoleRecord {

@@ -25,7 +25,7 @@ export interface OpenCall {
 export interface Call extends OpenCall, Session {}
 
 /** The payload. It is sent with status "OK"; the client takes an empty record for a failure. */
-type Payload = Record<string, unknown>;
+type Payload = object;
 type Handler<C, F extends Fields> = (call: C, values: Values<F>) => Payload | Promise<Payload>;
 
 export interface Path {

@@ -1,3 +1,4 @@
+import type { UserAttributeValueJson } from '../../client/base/protocol/people';
 import type { PermissionName } from '../../client/base/protocol/permissions';
 import { audit } from '../audit/audit';
 import { requireAnyPermission, requirePermission } from '../company/access';
@@ -71,7 +72,7 @@ path('/manage/list_user_attributes', { company_id: integer, user_id: integer }, 
   const { user_attributes } = requireCompany(call, form.company_id, 'admin_list_users');
   const { attributes } = requireMembershipOf(call.state, form.company_id, form.user_id);
   return {
-    user_attributes: user_attributes.map((attribute) => ({
+    user_attributes: user_attributes.map((attribute): UserAttributeValueJson => ({
       ...attribute,
       ...form,
       company_user_attribute_id: attribute.id,

@@ -1,3 +1,4 @@
+import type { UserStatusJson } from '../../client/base/protocol/people';
 import { audit } from '../audit/audit';
 import { requirePermission } from '../company/access';
 import { tellCompanyChanged } from '../company/events';
@@ -5,7 +6,6 @@ import type { CompanyRecord } from '../company/tables';
 import { boolean, integer, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
-import type { StatusRecord } from '../people/tables';
 import { isSameName } from './names';
 
 path(
@@ -19,7 +19,7 @@ path(
     if (company.statuses.some((other) => isSameName(other.name, name)))
       refuse('status_exists', 'There is a status of this name already');
     const id = Math.max(0, ...company.statuses.map((other) => other.id)) + 1;
-    const status: StatusRecord = { id, name, notifications: form.notifications ? '1' : '0' };
+    const status: UserStatusJson = { id, name, notifications: form.notifications ? '1' : '0' };
     call.state.companies.update(company, { statuses: [...company.statuses, status] });
     tellCompanyChanged(call, company.id);
     audit(call, company.id, 'companysetting', 'create_status', { new: status });

@@ -1,3 +1,4 @@
+import type { UserGroupJson } from '../../client/base/protocol/people';
 import { matchesSearch, sortByKeys } from '../kernel/listing';
 import { isCurrent, type GroupRecord, type MembershipRecord } from '../company/tables';
 import { unixNow } from '../kernel/clock';
@@ -57,7 +58,11 @@ export function listGroups(
   return groupViews(state, companyId, sorted);
 }
 
-export function groupViews(state: State, companyId: number, groups: readonly Readonly<GroupRecord>[]) {
+export function groupViews(
+  state: State,
+  companyId: number,
+  groups: readonly Readonly<GroupRecord>[],
+): UserGroupJson[] {
   const counts = new Map<number, number>();
   for (const { group_ids } of state.membershipsByCompany.get(companyId))
     for (const id of group_ids) counts.set(id, (counts.get(id) ?? 0) + 1);

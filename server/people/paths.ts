@@ -1,3 +1,4 @@
+import type { UserAttributeValueJson } from '../../client/base/protocol/people';
 import type { PermissionName } from '../../client/base/protocol/permissions';
 import {
   boolean,
@@ -128,7 +129,7 @@ path('/users/list_user_attributes', { user_id: integer }, ({ state, user }, { us
     user_attributes: shared.flatMap(({ company_id, attributes }) =>
       (state.companies.get(company_id)?.user_attributes ?? [])
         .filter(({ id, is_visible }) => is_visible && attributes[id])
-        .map(({ id, name, is_visible }) => ({
+        .map(({ id, name, is_visible }): UserAttributeValueJson => ({
           id,
           company_id,
           name,

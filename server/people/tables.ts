@@ -1,3 +1,4 @@
+import type { DeviceJson, UserSettingsJson, UserStatusJson } from '../../client/base/protocol/people';
 import type { WrongGuesses } from '../kernel/guesses';
 import type { Store } from '../kernel/store';
 
@@ -29,9 +30,9 @@ export interface UserRecord {
   last_login: number | null;
   server_admin: boolean;
   allows_voip_calls: boolean;
-  settings: UserSettingsRecord;
+  settings: UserSettingsJson;
   /** What the user says they are doing: one of their organisation's suggestions or their own words. */
-  status: StatusRecord | null;
+  status: UserStatusJson | null;
   /** The secret is sealed (see `ServerKeys.seal`), the recovery codes are hashed. */
   totp: {
     sealed_secret: string;
@@ -44,42 +45,12 @@ export interface UserRecord {
   totp_changed?: number | null;
 }
 
-export interface UserSettingsRecord {
-  newsletter: boolean;
-  notifications: boolean;
-  device_notifications: boolean;
-  online_status: boolean;
-  read_status: boolean;
-  enter_is_newline: boolean;
-  user_sorting: 'firstlast' | 'lastfirst';
-  user_display: 'firstlast' | 'lastfirst';
-  /** Organisation id, then context, then ids of user groups. */
-  search_filter: Record<string, Record<string, number[]>>;
-}
-
 /** One signed-in client of a user. */
-export interface DeviceRecord {
-  id: number;
-  user_id: number;
-  device_id: string;
+export interface DeviceRecord extends Omit<DeviceJson, 'connected' | 'lease' | 'socket_id'> {
   /** SHA-256 of the client key: the data folder alone lets nobody in. */
   client_key_hash: string;
-  mx_device_id: string;
-  app_name: string;
-  ip_address: string;
-  last_login: number;
-  last_request: number;
-  encryption: boolean;
-  callable: boolean;
-  key_transfer_support: boolean;
   /** Signed in, but not used yet. */
   is_new?: boolean;
-}
-
-export interface StatusRecord {
-  id: number;
-  name: string;
-  notifications: '0' | '1';
 }
 
 /** An address with which people register into an organisation. */

@@ -1,3 +1,4 @@
+import type { DeviceJson, UserJson } from '../../client/base/protocol/people';
 import type { Caller } from '../company/access';
 import {
   areColleagues,
@@ -28,7 +29,11 @@ export interface Viewer {
 export type Reader = Viewer & Caller;
 
 /** A user as any colleague sees them; `keys` adds what it takes to wrap a chat key for them. */
-export function userView(viewer: Reader, user: Readonly<UserRecord>, options: { keys?: boolean } = {}) {
+export function userView(
+  viewer: Reader,
+  user: Readonly<UserRecord>,
+  options: { keys?: boolean } = {},
+): UserJson {
   const { state } = viewer;
   const gone = user.deleted !== null;
   return {
@@ -55,7 +60,7 @@ function accountView(
   state: State,
   user: Readonly<UserRecord>,
   membership: Readonly<MembershipRecord> | undefined,
-) {
+): Partial<UserJson> {
   return {
     registered_at: user.registered_at,
     email_validated: user.email_validated,
@@ -73,7 +78,7 @@ function accountView(
 }
 
 /** The signed-in user's own record, with what only they may know. */
-export function ownView(viewer: Viewer, user: Readonly<UserRecord>) {
+export function ownView(viewer: Viewer, user: Readonly<UserRecord>): UserJson {
   const { state } = viewer;
   const [membership] = currentMemberships(state, user.id);
   const company = state.companies.get(membership?.company_id);
@@ -93,7 +98,7 @@ export const managedUserView = (
   viewer: Reader,
   { user, membership }: Member,
   options: { keys?: boolean } = {},
-) => ({
+): UserJson => ({
   ...userView(viewer, user, options),
   ...accountView(viewer.state, user, membership),
   deactivated: user.deactivated ?? membership.deactivated ?? null,
@@ -107,7 +112,7 @@ export const managedUserView = (
 export const isSeenOnline = ({ state, push, user: viewer }: Reader, user: Readonly<UserRecord>): boolean =>
   user.settings.online_status && push.isOnline(user.id) && areColleagues(state, viewer.id, user.id);
 
-export function deviceView({ push }: Viewer, device: Readonly<DeviceRecord>) {
+export function deviceView({ push }: Viewer, device: Readonly<DeviceRecord>): DeviceJson {
   const { client_key_hash: _secret, ...record } = device;
   return { ...record, connected: push.isConnected(device.device_id), lease: 0 };
 }

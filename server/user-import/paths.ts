@@ -1,3 +1,4 @@
+import type { ImportedPersonJson } from '../../client/base/protocol/people';
 import { audit } from '../audit/audit';
 import { requirePermission } from '../company/access';
 import type { CompanyRecord } from '../company/tables';
@@ -100,7 +101,7 @@ path(
   },
 );
 
-const personOf = ({ first_name, last_name, email, tag = '' }: ListedUser) => ({
+const personOf = ({ first_name, last_name, email, tag = '' }: ListedUser): ImportedPersonJson => ({
   first_name,
   last_name,
   email,

@@ -44,13 +44,6 @@ export interface CompanyMarketChoice {
   marketOther: string;
 }
 
-/** A status as the server sends it after a change; `notifications` is "0" when they are off. */
-export interface StatusRecord {
-  id: number;
-  name: string;
-  notifications: string;
-}
-
 export type CompanySettingKey = Exclude<keyof CompanySettings, 'deserialize'> | keyof PasswordRestrictions;
 
 export enum EmailTemplateId {

@@ -1,3 +1,4 @@
+import type { UserStatusJson } from '@base/protocol/people';
 import { Injectable } from '@angular/core';
 import { Company, CompanySettings } from '@core/models/company/company';
 import type { CompanyFeaturesEnum } from '@base/protocol/companies';
@@ -18,7 +19,6 @@ import {
   type EmailTemplateId,
   type EmailTemplates,
   type SimulationStep,
-  type StatusRecord,
   type Usage,
 } from './company-records';
 import { done, holds, success } from '../success';
@@ -171,9 +171,9 @@ export class CompanyService extends BaseApiService {
     companyId: number,
     name: string,
     notifications: boolean,
-  ): Observable<StatusRecord[] | ApiError> {
+  ): Observable<UserStatusJson[] | ApiError> {
     return this.call('/manage/create_status', { company_id: companyId, name, notifications }, (p) =>
-      required<StatusRecord[]>(p.status),
+      required<UserStatusJson[]>(p.status),
     );
   }
 

@@ -6,6 +6,9 @@
 /** A server answer before a model has read it. */
 export type Json = any;
 
+/** A record of `@base/protocol/` as any server may send it: fields may be missing, or of another kind. */
+export type Loose<Sent> = { readonly [Name in keyof Sent]?: Json };
+
 export interface Deserializable {
   /** gives the model itself, or null for a record that makes no model */
   deserialize(json: Json): unknown;

@@ -1,5 +1,6 @@
 import { onceEncrypted } from '../../storage/seen-encryption';
 import { CompanyFeaturesEnum, type MarketplaceToolsEnum } from '@base/protocol/companies';
+import type { UserStatusJson } from '@base/protocol/people';
 import { Permissions } from './permissions';
 import {
   flag,
@@ -11,6 +12,7 @@ import {
   text,
   timeOrNone,
   type Json,
+  type Loose,
 } from '../reading';
 import { Role } from './role';
 
@@ -31,7 +33,7 @@ export class UserStatus {
   name = '';
   notifications = true;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<UserStatusJson>): this {
     this.id = integerOr(json.id, 0);
     this.name = text(json.name);
     this.notifications = json.notifications !== '0';

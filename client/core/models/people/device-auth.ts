@@ -1,6 +1,7 @@
+import type { AuthRequestJson, DeviceAuthRequestJson } from '@base/protocol/people';
 import { Device } from './device';
 import { GeoLocation } from '../chats/geo-location';
-import { flag, integer, model, text, type Json } from '../reading';
+import { flag, integer, model, text, type Loose } from '../reading';
 export { AuthRequestType } from '@base/protocol/states';
 
 export class AuthRequestResponse {
@@ -11,7 +12,7 @@ export class AuthRequestResponse {
   /** unix seconds */
   rateLimitUntil: number | null = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<AuthRequestJson>): this {
     this.success = flag(json.success);
     this.authSecret = text(json.auth_secret);
     this.rateLimitUntil = integer(json.ratelimit_until);
@@ -26,7 +27,7 @@ export class DeviceAuthRequest {
   /** JWK text */
   devicePublicKey = '';
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<DeviceAuthRequestJson>): this {
     this.deviceWantingAuth = new Device().deserialize(json.device_wanting_auth);
     this.ipGeolocation = model(GeoLocation, json.ip_geolocation);
     this.devicePublicKey = text(json.device_public_key);

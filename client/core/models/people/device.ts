@@ -1,4 +1,5 @@
-import { flag, integerOr, text, type Json } from '../reading';
+import type { DeviceJson } from '@base/protocol/people';
+import { flag, integerOr, text, type Loose } from '../reading';
 
 /** One login device of a user. */
 export class Device {
@@ -19,7 +20,7 @@ export class Device {
   keyTransferSupport = false;
   callable = false;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<DeviceJson>): this {
     if (!json) return this;
     this.id = integerOr(json.id, 0);
     this.userId = integerOr(json.user_id, 0);

@@ -1,4 +1,5 @@
-import { integerOr, setting, text, type Json } from '../reading';
+import type { UserAttributeJson, UserAttributeValueJson } from '@base/protocol/people';
+import { integerOr, setting, text, type Loose } from '../reading';
 
 export const userAttributeMaxLength = 80;
 
@@ -9,7 +10,7 @@ export class CompanyUserAttribute {
   name = '';
   isVisible = false;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<UserAttributeJson>): this {
     this.id = integerOr(json.id, 0);
     this.companyId = integerOr(json.company_id, 0);
     this.name = text(json.name);
@@ -23,7 +24,7 @@ export class UserAttributeValue extends CompanyUserAttribute {
   userId = 0;
   value = '';
 
-  override deserialize(json: Json): this {
+  override deserialize(json: Loose<UserAttributeValueJson>): this {
     super.deserialize(json);
     this.id = integerOr(json.company_user_attribute_id, 0);
     this.userId = integerOr(json.user_id, 0);

@@ -1,4 +1,5 @@
-import { flag, integerOr, listOf, setting, text, type Json } from '../reading';
+import type { UserGroupJson } from '@base/protocol/people';
+import { flag, integerOr, listOf, setting, text, type Loose } from '../reading';
 import { User } from './user';
 
 export enum ListSorting {
@@ -23,7 +24,7 @@ export class UserGroup {
   /** from a directory server */
   ldapGroup = false;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<UserGroupJson>): this {
     this.id = integerOr(json.id, 0);
     this.name = text(json.name);
     this.description = text(json.description);

@@ -1,4 +1,5 @@
-import { text, type Json } from '../reading';
+import type { ImportedPersonJson } from '@base/protocol/people';
+import { text, type Loose } from '../reading';
 
 /** What an administrator says a column of an import file holds. */
 export enum CsvFields {
@@ -18,7 +19,7 @@ export class UserImportProblem {
   lastName = '';
   email = '';
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<ImportedPersonJson>): this {
     this.tag = text(json.tag);
     this.firstName = text(json.first_name);
     this.lastName = text(json.last_name);

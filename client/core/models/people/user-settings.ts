@@ -1,6 +1,7 @@
+import type { UserSettingsJson } from '@base/protocol/people';
 import { SortingEnum } from '../sorting';
 import { type SearchFilter } from './user-search';
-import { setting, type Json } from '../reading';
+import { setting, type Loose } from '../reading';
 
 /** The signed-in user's own preferences. */
 export class UserSettings {
@@ -15,7 +16,7 @@ export class UserSettings {
   /** user-group ids by organisation and picker */
   searchFilter: Record<number, Partial<Record<SearchFilter, number[]>>> = {};
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<UserSettingsJson>): this {
     if (!json) return this;
     this.newsletter = setting(json.newsletter);
     this.notifications = setting(json.notifications);

@@ -1,3 +1,4 @@
+import type { UserJson } from '@base/protocol/people';
 import { signal } from '@angular/core';
 import { CompanySettings, UserStatus } from '../company/company';
 import { SortingEnum } from '../sorting';
@@ -12,7 +13,7 @@ import {
   setting,
   text,
   timeOrNone,
-  type Json,
+  type Loose,
 } from '../reading';
 import { Role } from '../company/role';
 import { deletedUserName } from '../shared-translate-service';
@@ -86,7 +87,7 @@ export class User {
     if (typing) this.#typingEnds = setTimeout(() => this.#typing.set(false), TYPING_LASTS_MS);
   }
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<UserJson>): this {
     if (!json || typeof json !== 'object' || Array.isArray(json)) return this;
     this.id = integerOr(json.id, 0);
     this.mxId = text(json.mx_user_id);
