@@ -1,3 +1,4 @@
+import type { PollAnswerJson, PollJson } from '../../client/base/protocol/surveys';
 import { userView, type Reader } from '../people/views';
 import { inviteeIdsOf, isCreator, maySeeVoters } from './access';
 import { participantIdsOf, questionsOf, voterIdsOf, type Answer, type Poll, type Question } from './tables';
@@ -6,7 +7,7 @@ const usersView = (reader: Reader, ids: readonly number[]) =>
   ids.flatMap((id) => reader.state.users.get(id) ?? []).map((user) => userView(reader, user));
 
 /** A survey in lists and events: with numbers, without the people behind them. */
-export function pollView(reader: Reader, poll: Poll) {
+export function pollView(reader: Reader, poll: Poll): PollJson {
   const { state, user } = reader;
   const { invite_to, invite_ids: _invited, watcher_ids, archiver_ids: _archivers, ...record } = poll;
   const invitees = new Set(inviteeIdsOf(state, poll));
@@ -26,7 +27,7 @@ export function pollView(reader: Reader, poll: Poll) {
   };
 }
 
-export const pollDetailsView = (reader: Reader, poll: Poll) => ({
+export const pollDetailsView = (reader: Reader, poll: Poll): PollJson => ({
   ...pollView(reader, poll),
   invited_users: invitedUsersView(reader, poll),
   participants: participantsView(reader, poll),
@@ -43,7 +44,7 @@ export function invitedUsersView(reader: Reader, poll: Poll) {
 export const participantsView = (reader: Reader, poll: Poll) =>
   maySeeVoters(reader, poll) ? usersView(reader, participantIdsOf(reader.state, poll)) : [];
 
-export function answerView(reader: Reader, poll: Poll, { type }: Question, answer: Answer) {
+export function answerView(reader: Reader, poll: Poll, { type }: Question, answer: Answer): PollAnswerJson {
   const voterIds = voterIdsOf(reader.state, answer);
   return {
     ...answer,

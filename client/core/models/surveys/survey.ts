@@ -1,7 +1,18 @@
 import { SurveyAnswerType, PollPrivacyType } from '@base/protocol/states';
+import type { PollAnswerJson, PollJson, PollQuestionJson } from '@base/protocol/surveys';
 import { displayText } from '@base/text/display-text';
 import { Subject } from 'rxjs';
-import { flag, integer, integerOr, listOf, text, time, timeOrNone, unixSeconds, type Json } from '../reading';
+import {
+  flag,
+  integer,
+  integerOr,
+  listOf,
+  text,
+  time,
+  timeOrNone,
+  unixSeconds,
+  type Loose,
+} from '../reading';
 import { User } from '../people/user';
 export { SurveyAnswerType, PollPrivacyType } from '@base/protocol/states';
 
@@ -30,7 +41,7 @@ export class SurveyAnswer {
     return Object.assign(new SurveyAnswer(), answer, { answerLimitReached: false });
   }
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<PollAnswerJson>): this {
     if (!json) return this;
     this.id = integer(json.id);
     this.type = json.type;
@@ -95,7 +106,7 @@ export class SurveyQuestion {
     this.answerLimitChange.next(this.limit);
   }
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<PollQuestionJson>): this {
     if (!json) return this;
     this.id = integerOr(json.id, 0);
     this.name = displayText(text(json.name));
@@ -160,7 +171,7 @@ export class SurveyDetails {
     return this.membersCount - this.participantsCount;
   }
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<PollJson>): this {
     if (!json) return this;
     this.id = integer(json.id);
     this.companyId = integer(json.company_id);
@@ -208,7 +219,7 @@ export class Survey {
   details = new SurveyDetails();
   questions: SurveyQuestion[] = [];
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<PollJson>): this {
     if (!json) return this;
     this.id = integerOr(json.id, this.id);
     this.details = new SurveyDetails().deserialize(json);
