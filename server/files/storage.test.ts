@@ -156,11 +156,9 @@ it('deletes what somebody has stored with their account, but for what they have 
   const message = { encrypted: false, type: 'text', files: `[${id}]`, url: '[]' };
   await mara.call('/message/send', { target: 'channel', channel_id, ...message });
   assert.ok(state.filesBySpace.get(space).length > 1 && state.foldersBySpace.get(space).length);
-  for (const company of state.companies.all())
-    state.companies.update(company, {
-      manager_id: lene.user.id,
-      settings: { ...company.settings, self_deletion: true },
-    });
+  // Whoever alone manages an organisation has to stay.
+  for (const place of state.membershipsByUser.get(mara.user.id))
+    state.memberships.update(place, { role_ids: [] });
   assert.equal((await mara.call('/account/delete')).payload.success, true);
   assert.deepEqual([state.filesBySpace.get(space), state.foldersBySpace.get(space)], [[], []]);
   assert.equal(state.files.get(id)?.space, `channel/${channel_id}`);
