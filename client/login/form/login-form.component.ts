@@ -24,7 +24,6 @@ import { LoginType } from '@core/models/server/server-config';
 import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
-import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
@@ -101,15 +100,12 @@ export class LoginFormComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   protected readonly serverSettings = inject(ServerSettings);
 
-  protected readonly isShell = !!this.shell;
   protected readonly LoginUIs = LoginUIs;
   protected readonly LoginType = LoginType;
   protected readonly loginStep = signal(LoginUIs.Start);
   protected readonly username = signal('');
   protected readonly password = signal('');
   protected readonly stayLoggedIn = signal(false);
-  /** A device whose session ends with its window gets none of the keys that others send meanwhile. */
-  protected readonly losesChannelKeys = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Megolm);
   /** The end of a text key, see `login-errors.ts`. */
   protected readonly error = signal(takeFirstError());
   protected readonly errorText = computed(() => errorTextOf(this.error()));
