@@ -210,7 +210,7 @@ test('somebody resets a forgotten password', async ({ page, server, serverLog })
   await page.clock.runFor(31_000);
   await press(page, 'Request email');
   await expect(page.getByRole('heading', { name: 'E-Mail sent' })).toBeVisible();
-  await expect(page.getByRole('button', { name: /^\d+$/ })).toBeDisabled();
+  await expect(page.getByRole('button', { name: /again in \d+ s$/ })).toBeDisabled();
   await expectAccessible(page);
 
   const [company] = server.state.companies.all();

@@ -76,7 +76,9 @@ export class PasswordResetComponent {
   protected readonly timeLeft = signal<number | null>(null);
   protected readonly buttonText = computed(() => {
     if (!this.showConfirmation()) return 'login.passwordReset.reset';
-    return this.timeLeft()?.toString() ?? 'login.passwordReset.confirmation.button';
+    return this.timeLeft() === null
+      ? 'login.passwordReset.confirmation.button'
+      : 'login.passwordReset.confirmation.wait';
   });
   protected readonly newPassword = signal('');
   protected readonly passwordValid = signal(false);
