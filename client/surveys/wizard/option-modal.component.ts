@@ -65,6 +65,7 @@ import { todaysSpan } from './survey-form';
           [(ngModel)]="fields.limit"
           (enter)="save()"
         />
+        <p class="hint">{{ 'dashboard.surveys.surveyCreate.optionSettings.hint' | translate }}</p>
         @if (error()) {
           <app-alert type="danger">{{ error() | translate }}</app-alert>
         }
