@@ -28,44 +28,46 @@ const SHOWN_FACES = 7;
     @let isDisabled = readonlyAnswers() || isFullLimit();
     @let refusal =
       isFullLimit() && !readonlyAnswers() ? ('dashboard.surveys.surveyDetail.fullLimit' | translate) : null;
-    @if (inputType() === 'checkbox') {
-      <app-checkbox
-        [id]="id"
-        [isSelected]="checked()"
-        [disabled]="isDisabled"
-        (isSelectedChange)="choose()"
-      />
-    } @else {
-      <app-radio-button
-        [id]="id"
-        [name]="group()"
-        [value]="true"
-        [model]="checked()"
-        [disabled]="isDisabled"
-        (changeValue)="choose()"
-      />
-    }
-    <div class="what" [appTooltip]="refusal">
-      <label [for]="id" [class.checked]="checked()"
-        ><app-answer-text [answer]="shown" [showLimit]="showLimit()"
-      /></label>
-      @if (showAnswerCount()) {
-        @if (shown.answerCount) {
-          <button
-            type="button"
-            class="votes"
-            [disabled]="!voters().length"
-            (click)="showMemberModal.set(true)"
-          >
-            <b>{{ shown.answerCount }}</b>
-            {{ 'dashboard.surveys.surveyDetail.votes' | translate: { count: shown.answerCount } }}
-          </button>
+    <div class="choice" [appTooltip]="refusal">
+      @if (inputType() === 'checkbox') {
+        <app-checkbox
+          [id]="id"
+          [isSelected]="checked()"
+          [disabled]="isDisabled"
+          (isSelectedChange)="choose()"
+        />
+      } @else {
+        <app-radio-button
+          [id]="id"
+          [name]="group()"
+          [value]="true"
+          [model]="checked()"
+          [disabled]="isDisabled"
+          (changeValue)="choose()"
+        />
+      }
+      <div class="what">
+        <label [for]="id" [class.checked]="checked()"
+          ><app-answer-text [answer]="shown" [showLimit]="showLimit()"
+        /></label>
+        @if (showAnswerCount()) {
+          @if (shown.answerCount) {
+            <button
+              type="button"
+              class="votes"
+              [disabled]="!voters().length"
+              (click)="showMemberModal.set(true)"
+            >
+              <b>{{ shown.answerCount }}</b>
+              {{ 'dashboard.surveys.surveyDetail.votes' | translate: { count: shown.answerCount } }}
+            </button>
+          }
+          <span class="bar"><i [class.leading]="isLeading()" [style.width.%]="share()"></i></span>
         }
-        <span class="bar"><i [class.leading]="isLeading()" [style.width.%]="share()"></i></span>
-      }
-      @if (refusal) {
-        <span class="refusal">{{ refusal }}</span>
-      }
+        @if (refusal) {
+          <span class="refusal">{{ refusal }}</span>
+        }
+      </div>
     </div>
     @if (showAnswerCount() && !hiddenResults()) {
       <app-avatar-wrapper balloonPosition="left" [items]="faces()" (select)="showMemberModal.set(true)" />
@@ -78,14 +80,18 @@ const SHOWN_FACES = 7;
     }
   `,
   styles: `
-    :host {
+    :host,
+    .choice {
       display: flex;
       align-items: center;
       gap: var(--space-3);
       min-height: 52px;
     }
+    .choice,
     .what {
       flex: 1;
+    }
+    .what {
       display: grid;
       grid-template-columns: minmax(0, 1fr) auto;
       gap: 6px var(--space-3);
