@@ -78,6 +78,7 @@ export function injectWritableChannels(): () => Observable<Chat[] | ApiError> {
     /* A long list scrolls by itself. */
     .fields.bounded {
       height: 100%;
+      max-height: 100vh;
     }
     .bounded > app-user-picker,
     .bounded > app-select-scroller {
