@@ -3,6 +3,7 @@ import { User } from '@core/models/people/user';
 import { PollPrivacyType, SurveyAnswer, SurveyAnswerType } from '@core/models/surveys/survey';
 import { describe, expect, it } from 'vitest';
 import { verifyAnswerModel, type OptionFields } from './option-rules';
+import { hasEdits } from './survey-content';
 import { SurveyForm } from './survey-form';
 
 const at = (hour: number) => new Date(2025, 4, 3, hour);
@@ -34,6 +35,18 @@ describe('the survey form', () => {
     expect(form.verifySurveyModel(5)).toEqual({ step, question, message: expect.stringContaining(rule) });
     const isIncomplete = ['isOver', 'noQuestion', 'noAnswer', 'noInvite'].includes(rule);
     expect(!form.verifySurveyModel(5, true), 'as a draft').toBe(isIncomplete);
+  });
+
+  it.each<[boolean, (form: SurveyForm) => unknown]>([
+    [false, () => null],
+    [true, ({ details }) => (details.description = 'At noon')],
+    [true, ({ question }) => (question.name = 'Where?')],
+    [true, (form) => form.onSchedulingToggledChange(true)],
+    [true, (form) => (form.users = [new User()])],
+  ])('asks before a new survey is closed: %s, after %s', (asks, edit) => {
+    const form = new SurveyForm(SurveyInviteType.Users);
+    edit(form);
+    expect(hasEdits(form)).toBe(asks);
   });
 
   it('saves a copy, and a question of another kind, as new ones', () => {

@@ -1,6 +1,6 @@
 import type { SurveyInviteType } from '@api/surveys/survey.service';
 import type { PollPrivacyType, SurveyAnswer, SurveyQuestion } from '@core/models/surveys/survey';
-import type { SurveyForm } from './survey-form';
+import { SurveyForm } from './survey-form';
 
 type AnswerContent = Pick<
   SurveyAnswer,
@@ -43,7 +43,8 @@ export function contentOf({ details, questions, invited, activeInvitingTab }: Su
 
 /** Whether closing the form loses anything. */
 export const hasEdits = (form: SurveyForm): boolean =>
-  JSON.stringify(contentOf(form)) !== JSON.stringify(form.opened);
+  JSON.stringify(contentOf(form)) !==
+  JSON.stringify(form.opened ?? contentOf(new SurveyForm(form.activeInvitingTab)));
 
 /** By this a part is known again that was created without its id ever arriving here. */
 export const attemptOf = (part: SurveyQuestion | SurveyAnswer | QuestionContent | AnswerContent): string =>
