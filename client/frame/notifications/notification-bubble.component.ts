@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { displayText } from '@base/text/display-text';
 import { ChannelInvite } from '@core/models/chats/chat';
 import type { ServerNotification } from '@core/models/server/server-notification';
+import { MidnightService } from '@core/services/midnight.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
@@ -26,6 +27,7 @@ export class NotificationBubbleComponent {
   private readonly actions = inject(NotificationActionsService);
   private readonly translate = inject(TranslateService);
   private readonly language = toSignal(inject(TolvarinService).userLanguage$);
+  private readonly today = inject(MidnightService).today;
 
   protected readonly deletion: CardButton = {
     label: 'dashboard.chats.sidebar.chatNotifications.delete',
@@ -35,6 +37,7 @@ export class NotificationBubbleComponent {
   protected readonly running = signal<string | null>(null);
   protected readonly card = computed(() => {
     this.language();
+    this.today();
     const t: Translate = (key, parameters) => this.translate.instant(key, parameters) as string;
     return { ...cardOf(this.notification(), t), date: calendarDate(this.notification().created, t) };
   });
