@@ -30,6 +30,16 @@ it.each([
   expect(cardOf(notification, translate).headline).toBe(headline);
 });
 
+it.each([
+  ['tolvarin-browser-Chrome:156.0.7-5.2.1', 'Chrome'],
+  ['tolvarin-desktop-Windows:10\u22121-5.2.1', 'Windows'],
+  ['Somebody else', 'Somebody else'],
+])('calls the device %s "%s"', (app_name, name) => {
+  const notification = new ServerNotification().deserialize({ type: 'new_device', content: { app_name } });
+  const { sentence } = cardOf(notification, (_, parameters) => parameters?.['appName'] ?? '');
+  expect(sentence[0].text).toBe(name);
+});
+
 it.each<[string, object | null, string[]]>([
   ['invite', { status: 'open' }, ['invite.decline', 'invite.accept']],
   ['invite', { status: 'declined' }, []],

@@ -79,7 +79,7 @@ const cards: Record<NotificationType, (content: never, t: Translate) => Card> = 
   [NotificationType.TotpResetted]: (_, t) => ({ sentence: sentence(t(`${TEXTS}.totpResetted.message`)) }),
   [NotificationType.TotpVerified]: (_, t) => ({ sentence: sentence(t(`${TEXTS}.totpVerified.message`)) }),
   [NotificationType.NewDevice]: ({ appName, ipAddress }: Device, t) => ({
-    sentence: sentence(t(`${TEXTS}.newDevice.new`, { appName, ipAddress })),
+    sentence: sentence(t(`${TEXTS}.newDevice.new`, { appName: programOf(appName), ipAddress })),
   }),
   [NotificationType.Invite]: ({ sender, channel, status }: ChannelInvite, t) => ({
     sentence: sentence(sender, t(`${TEXTS}.invite.message.1`), channel, t(`${TEXTS}.invite.message.2`)),
@@ -174,6 +174,9 @@ const cards: Record<NotificationType, (content: never, t: Translate) => Card> = 
     ],
   }),
 };
+
+/** The browser, or the system of the desktop program, from the name by which a client signs in. */
+const programOf = (appName: string): string => /-(?:browser|desktop)-([^:]+):/.exec(appName)?.[1] ?? appName;
 
 /** When it starts, also when it ends if that is on another day, and how often it repeats. */
 function timeOf(event: CalendarEvent, t: Translate): string {
