@@ -145,7 +145,7 @@ test('the filled cache is searched in place of the server, and brings no deleted
   for (const message of state.messagesByChat.get(`channel/${id}`))
     state.messages.update(message, { deleted: message.time, text: '', file_ids: [] });
   await searchFor(page, 'gateway parallel');
-  await expect(page.getByText('No more results')).toBeVisible();
+  await expect(page.getByText('Nothing found')).toBeVisible();
   await expect(hits(page)).toHaveCount(0);
   await page.getByRole('link', { name: '#control-room' }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Export messages' }).click();
