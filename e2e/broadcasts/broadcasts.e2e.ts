@@ -124,7 +124,7 @@ test('a failed text and a draft stay with their list, also over a reload, and bo
   server.faults.next('/broadcast/send', { refuse: 'operation_failed' });
   await composer(page).fill('Gate **closed**');
   await page.keyboard.press('Enter');
-  await expectToast(page, 'A broadcast was not sent.');
+  await expectToast(page, 'A broadcast may not have been sent.');
   await composer(page).fill('Gate open');
   await press(page, 'Visitor days');
   await expect(composer(page)).toHaveValue('');
@@ -302,7 +302,7 @@ test('a resend delivers once, whether the answer was lost or the message', async
     await page.route('**/broadcast/send', lose, { times: 1 });
     await composer(page).fill('Drill at noon');
     await page.keyboard.press('Enter');
-    await expectToast(page, 'A broadcast was not sent.');
+    await expectToast(page, 'A broadcast may not have been sent.');
     await page.locator('.resend').click();
     await expect(page.getByRole('timer')).toBeVisible();
     expect(readersOf(server, 'Drill at noon')).toHaveLength(copies);
