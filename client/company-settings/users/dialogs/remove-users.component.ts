@@ -47,6 +47,7 @@ import { changeAll, idsOf, isGone, OUTDATED } from '../user-changes';
           }}
         </p>
       }
+      <p>{{ 'dashboard.companySettings.user.context.remove.warning.account' | translate }}</p>
     </ng-template>
   `,
   styles: `
