@@ -1,11 +1,12 @@
 import { unixNow } from '../kernel/clock';
 import type { Call } from '../kernel/path';
+import type { State } from '../kernel/state';
 import type { AuditCategory } from './tables';
 
 /** Each is stored as JSON, a text as it is. */
 export interface AuditDetails {
-  /** What was acted on, such as `{ user_id, email }`. */
-  params?: unknown;
+  /** What was acted on, such as `{ user_id, email }`. The names of those people are added. */
+  params?: { user_id?: number; user_ids?: readonly number[]; [name: string]: unknown };
   old?: unknown;
   new?: unknown;
 }
@@ -31,12 +32,20 @@ export function audit(
     company_id: companyId,
     category,
     action,
-    action_params: describe(details.params),
+    action_params: describe(details.params && { ...details.params, ...namesOf(state, details.params) }),
     old: describe(details.old),
     new: describe(details.new),
     ip_address: ipAddress,
     user: JSON.stringify({ id, first_name, last_name, email }),
   });
+}
+
+/** Whoever searches the log knows how people are called, and not their numbers. */
+function namesOf(state: State, { user_id, user_ids = [user_id ?? 0] }: NonNullable<AuditDetails['params']>) {
+  const users = user_ids.flatMap((id) => state.users.get(id) ?? []);
+  return users.length
+    ? { names: users.map(({ first_name, last_name }) => [first_name, last_name].filter(Boolean).join(' ')) }
+    : {};
 }
 
 function describe(value: unknown): string {

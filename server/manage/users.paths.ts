@@ -6,7 +6,7 @@ import { requirePermission, requireServerPermission } from '../company/access';
 import { createCompany, createRole, join } from '../company/create';
 import { tellCompanyChanged } from '../company/events';
 import { MANAGER_RIGHTS, MEMBER_RIGHTS } from '../company/rights';
-import { companyView } from '../company/views';
+import { companyView, rolesOf } from '../company/views';
 import { unixNow } from '../kernel/clock';
 import {
   boolean,
@@ -73,6 +73,10 @@ function membersBelow(
   for (const member of members) requireNoSuperior(call, member);
   return members;
 }
+
+/** For the audit log. */
+const roleNames = ({ state }: Call, ids: readonly number[]): string[] =>
+  rolesOf(state, ids).map(({ name }) => name);
 
 const userStates = {
   active: ({ user, membership }: Member) => isActive(user) && !membership.deactivated && !isOver(membership),
@@ -150,7 +154,7 @@ path(
     });
     audit(call, company_id, 'useraccount', 'add_user', {
       params: { user_id: member.id },
-      new: { ...person, email, roles },
+      new: { ...person, email, roles: roleNames(call, roles) },
     });
     const view = memberView(call, member);
     return { user: { ...view, key: view.key?.key } };
@@ -172,7 +176,7 @@ path(
     const old = {
       first_name: member.first_name,
       last_name: member.last_name,
-      roles: member.membership.role_ids,
+      roles: roleNames(call, member.membership.role_ids),
     };
     const isRenamed = first_name !== old.first_name || last_name !== old.last_name;
     if (isRenamed) {
@@ -184,7 +188,7 @@ path(
     if (isRenamed) call.state.users.update(member.user, { first_name, last_name });
     if (hasNewRoles) changeMemberships(call, [member], { role_ids: roles });
     if (isRenamed || hasNewRoles) {
-      const now = { first_name, last_name, roles: member.membership.role_ids };
+      const now = { first_name, last_name, roles: roleNames(call, member.membership.role_ids) };
       audit(call, company_id, 'useraccount', 'edit_user', { params: { user_id }, old, new: now });
     }
     return { user: memberView(call, member) };
@@ -199,13 +203,16 @@ path(
     const changed = members.filter((member) => requireRoleChange(call, member, role_ids));
     const former = new Set(changed.flatMap(({ membership }) => membership.role_ids));
     const holdersOf = (id: number) => changed.filter(({ membership }) => membership.role_ids.includes(id));
-    const old = Object.fromEntries([...former].map((id) => [id, holdersOf(id).map((holder) => holder.id)]));
+    const old = rolesOf(call.state, [...former]).map(({ id, name }) => ({
+      role: name,
+      user_ids: holdersOf(id).map((holder) => holder.id),
+    }));
     changeMemberships(call, changed, { role_ids });
     if (changed.length)
       audit(call, company_id, 'useraccountsecurity', 'assign_roles', {
         params: { user_ids },
         old,
-        new: role_ids,
+        new: roleNames(call, role_ids),
       });
     return { success: true };
   },

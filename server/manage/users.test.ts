@@ -169,7 +169,7 @@ it('shows the key of a prepared account only to those who add users, until the a
   );
 });
 
-it('leaves administrators their own rights when the roles of all are replaced, and logs the old ones', async (test) => {
+it('leaves administrators their own rights when the roles of all are replaced, and logs who had which', async (test) => {
   const { state, ada, ben, manage } = await start(test);
   const [own, place] = [ada, ben].map(({ user }) => membershipOf(state, user.id, 1)!);
   const [member] = place.role_ids;
@@ -181,7 +181,9 @@ it('leaves administrators their own rights when the roles of all are replaced, a
   assert.deepEqual(place.role_ids, [member]);
   assert.equal(await assign([ada.user.id], ...own.role_ids, guest), '');
   assert.equal(await assign([ben.user.id], guest), '');
-  assert.equal(state.auditLog.all().at(-1)!.old, `{"${member}":[${ben.user.id}]}`);
+  const entry = state.auditLog.all().at(-1)!;
+  assert.match(entry.action_params, /Ben Okri/);
+  assert.deepEqual([entry.old, entry.new], [`[{"role":"Member","user_ids":[${ben.user.id}]}]`, '["Guest"]']);
 });
 
 it('lets nobody end or prolong their own membership', async (test) => {
