@@ -35,7 +35,8 @@ export function createUser(
     image: '',
     language: 'en',
     socket_id: randomToken(),
-    mx_user_id: freeMxUserId(state, user.email),
+    // Others keep it for good, so it tells nothing of the user.
+    mx_user_id: `@${randomToken(16).toLowerCase()}:localhost`,
     registered_at: now,
     active: now,
     email_validated: now,
@@ -49,11 +50,4 @@ export function createUser(
     totp: null,
     ...user,
   });
-}
-
-/** An address can pass to another account; the id under which a user's devices are known must not. */
-function freeMxUserId(state: State, email: string): string {
-  const name = email.replace(/[^a-z0-9._=/+-]/g, '_') || randomToken(16).toLowerCase();
-  const isTaken = state.usersByMxId.first(`@${name}:localhost`);
-  return `@${name}${isTaken ? `.${randomToken(8).toLowerCase()}` : ''}:localhost`;
 }

@@ -96,7 +96,6 @@ export function peopleTables(store: Store) {
   return {
     users,
     usersByEmail: users.index((user) => (user.deleted ? null : user.email || null)),
-    usersByMxId: users.index((user) => user.mx_user_id),
     devices,
     devicesById: devices.index((device) => device.device_id),
     devicesByUser: devices.index((device) => device.user_id),

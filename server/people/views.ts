@@ -47,7 +47,7 @@ export function userView(
     deactivated: user.deactivated,
     active: user.active,
     language: user.language,
-    last_login: user.last_login,
+    last_login: gone ? null : user.last_login,
     online: isSeenOnline(viewer, user),
     allows_voip_calls: user.allows_voip_calls,
     user_status: user.status,

@@ -60,16 +60,14 @@ for (const [code, { link, company = {}, form }] of refusals)
     assert.equal(state.users.all().length, 2);
   });
 
-it('gives the last use of a link to one of two, who never inherits the id of a former address', async (test) => {
-  const { state, ada, activate, mails } = await start(test);
-  state.users.update(ada, { mx_user_id: '@cleo_example.org:localhost' });
+it('gives the last use of a link to one of two', async (test) => {
+  const { state, activate, mails } = await start(test);
   const token = addRegistrationLink(state, { count: 1 }).key;
   const codes = await Promise.all([
     activate({ token, ...cleo }),
     activate({ token, ...cleo, email: 'cleo@EXAMPLE.org' }),
   ]);
   assert.deepEqual(codes.sort(), ['', 'expired_token']);
-  assert.equal(new Set(state.users.all().map(({ mx_user_id }) => mx_user_id)).size, 3);
   assert.equal(state.usersByEmail.first('cleo@example.org')!.email_validated, null);
   assert.match(mails.join(), /cleo@example.org: .*\nConfirm your address/);
 });
