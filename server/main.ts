@@ -13,35 +13,60 @@ import { startServer, type Seed } from './start';
 /** What an empty data folder is filled with: real keys, keys for tests, or a thousand chats for measuring. */
 const DEMOS = { full: fillDemo, quick: fillQuickDemo, large: fillLargeDemo };
 
-const { values } = parseArgs({
-  options: {
-    port: { type: 'string', default: process.env['PORT'] ?? '4201' },
-    host: { type: 'string' },
-    edition: { type: 'string' },
-    /** Developer flags that start switched on besides "megolm" and "livekit", separated by commas. */
-    flags: { type: 'string' },
-    /** The TURN server of calls, such as "turn:relay.example:3478". Its login is read from TURN_USER and TURN_PASSWORD. */
-    turn: { type: 'string' },
-    /** The LiveKit server of conferences, such as "wss://meet.example". Needs LIVEKIT_API_KEY and LIVEKIT_API_SECRET. */
-    livekit: { type: 'string' },
-    /** Such as "Europe/Berlin", by whose clock the series of the calendar count. By default the machine's. */
-    'time-zone': { type: 'string' },
-    demo: { type: 'string', default: 'full' },
-    data: { type: 'string', default: fileURLToPath(new URL('../data', import.meta.url)) },
-  },
-});
+const HELP = `npm start -- [options]
 
-const fill = DEMOS[values.demo as keyof typeof DEMOS];
-if (!fill) throw new Error(`--demo is one of ${Object.keys(DEMOS).join(', ')}`);
-const editions: string[] = Object.values(Brands);
-if (values.edition && !editions.includes(values.edition))
-  throw new Error(`--edition is one of ${editions.join(', ')}`);
-const timeZone = values['time-zone'];
-if (timeZone) {
+  --port 4201                    Where it answers. Without it, the variable PORT counts.
+  --host 0.0.0.0                 Who can reach it. By default this machine alone.
+  --data folder                  What it keeps. By default the folder "data".
+  --demo full                    What an empty data folder is filled with: ${Object.keys(DEMOS).join(', ')}.
+  --edition name                 One of ${Object.values(Brands).join(', ')}.
+  --flags a,b                    Developer flags that start switched on besides "megolm" and "livekit".
+  --time-zone Europe/Berlin      By whose clock the series of the calendar count. By default the machine's.
+  --turn turn:relay.example:3478 The TURN server of calls. Its login is read from TURN_USER and TURN_PASSWORD.
+  --livekit wss://meet.example   The LiveKit server of conferences. Needs LIVEKIT_API_KEY and LIVEKIT_API_SECRET.`;
+
+/** Throws a sentence that names what is wrong. */
+function readOptions() {
+  const text = { type: 'string' } as const;
+  const { values } = parseArgs({
+    options: {
+      help: { type: 'boolean' },
+      port: { ...text, default: process.env['PORT'] ?? '4201' },
+      data: { ...text, default: fileURLToPath(new URL('../data', import.meta.url)) },
+      demo: { ...text, default: 'full' },
+      ...{ host: text, edition: text, flags: text, 'time-zone': text, turn: text, livekit: text },
+    },
+  });
+  const { demo, edition, turn, livekit, 'time-zone': timeZone } = values;
+  const fill = DEMOS[demo as keyof typeof DEMOS];
+  if (!fill) throw new Error(`--demo is one of ${Object.keys(DEMOS).join(', ')}`);
+  const editions: string[] = Object.values(Brands);
+  if (edition && !editions.includes(edition)) throw new Error(`--edition is one of ${editions.join(', ')}`);
   // Node takes an unknown one for UTC, without a word.
-  new Intl.DateTimeFormat('en', { timeZone });
-  process.env['TZ'] = timeZone;
+  if (timeZone) new Intl.DateTimeFormat('en', { timeZone });
+  return {
+    ...values,
+    ...{ fill, timeZone },
+    turnServer: turn ? readTurnServer(turn, process.env) : undefined,
+    conferenceEndpoint: livekit ? readConferenceEndpoint(livekit, process.env) : undefined,
+  };
 }
+
+function optionsOrExit(): ReturnType<typeof readOptions> {
+  try {
+    return readOptions();
+  } catch (error) {
+    console.error(`${(error as Error).message}\n\n${HELP}`);
+    process.exit(1);
+  }
+}
+
+const { fill, timeZone, ...options } = optionsOrExit();
+if (options.help) {
+  console.log(HELP);
+  process.exit();
+}
+if (timeZone) process.env['TZ'] = timeZone;
 const seed: Seed = async (state, ...details) => {
   console.log('Filling the demo organisation. Its keys take some seconds, this once.');
   await fill(state, ...details);
@@ -49,15 +74,15 @@ const seed: Seed = async (state, ...details) => {
 };
 
 const server = await startServer({
-  port: Number(values.port),
-  host: values.host,
-  data: values.data,
+  port: Number(options.port),
+  host: options.host,
+  data: options.data,
   seed,
-  turnServer: values.turn ? readTurnServer(values.turn, process.env) : undefined,
-  conferenceEndpoint: values.livekit ? readConferenceEndpoint(values.livekit, process.env) : undefined,
+  turnServer: options.turnServer,
+  conferenceEndpoint: options.conferenceEndpoint,
   settings: {
-    edition: values.edition,
-    developerFlags: ['megolm', 'livekit', ...(values.flags?.split(',') ?? [])],
+    edition: options.edition,
+    developerFlags: ['megolm', 'livekit', ...(options.flags?.split(',') ?? [])],
   },
 }).catch((error: unknown) => {
   if (!(error instanceof InUse)) throw error;
