@@ -82,11 +82,12 @@ export class ButtonComponent {
   );
 
   protected onClick(event: MouseEvent): void {
-    // Busy, not disabled: the focus stays. A form must not be sent a second time either, nor the next step taken by a
-    // double click. While the page is busy, two taps come before "loading" does.
-    if (this.loading() || this.isPressed || event.detail === 2) return event.preventDefault();
-    // Of a form's buttons, this look marks the one that saves or leads on.
-    if (this.buttonType() === 'containedButton' && !this.form.isFinished()) return event.preventDefault();
+    // Busy, not disabled: the focus stays. A form must not be sent a second time either. While the page is busy, both
+    // presses of a double click come before "loading" does.
+    if (this.loading() || this.isPressed) return event.preventDefault();
+    // These looks mark the button that saves or leads on: a double click must not take the next step as well.
+    const leadsOn = this.buttonType() === 'containedButton' || !!this.buttonTypeNew();
+    if (leadsOn && (event.detail === 2 || !this.form.isFinished())) return event.preventDefault();
     this.isPressed = true;
     afterNextRender(() => (this.isPressed = false), { injector: this.injector });
     this.clicked.emit(true);

@@ -124,6 +124,28 @@ it('sends a form once until its button shows whether it works, and while it does
   expect(fixture.componentInstance.log).toHaveLength(6);
 });
 
+it('takes a double click for one press where it would take the next step, and for two elsewhere', async () => {
+  for (const [look, value, count] of [
+    ['buttonType', 'containedButton', 1],
+    ['buttonTypeNew', 'textButtonPrimary', 1],
+    ['buttonType', 'textButton', 2],
+  ] as const) {
+    const fixture = TestBed.createComponent(ButtonComponent);
+    fixture.componentRef.setInput(look, value);
+    const press = vi.fn();
+    fixture.componentInstance.clicked.subscribe(press);
+    document.body.append(fixture.nativeElement);
+    await fixture.whenStable();
+    const button: HTMLElement = fixture.nativeElement.querySelector('button');
+    for (const detail of [1, 2]) {
+      button.dispatchEvent(new MouseEvent('click', { detail }));
+      await fixture.whenStable();
+    }
+    expect(press, value).toHaveBeenCalledTimes(count);
+    fixture.destroy();
+  }
+});
+
 it('switches at once, or after a question was answered with yes', async () => {
   @Component({
     changeDetection: ChangeDetectionStrategy.OnPush,
