@@ -134,7 +134,6 @@ export class ChannelSettingsTableDataManager extends LazyTableLoader<Chat, Chann
     });
   }
 
-  /** Shows a new visibility without asking the server. Rows that the filter no longer lets through go. */
   protected fetchPage() {
     return this.manage.getChannels(this.page.companyId, {
       limit: this.LISTING_LIMIT,
