@@ -141,8 +141,15 @@ test('what is written to a conversation that is just getting its key waits for t
   state.conversations.update(conversationOf(server), { encrypted: false });
   await signIn(page);
   faults.next('/message/encryptionUpgradeAvailable', { late: 1500 });
+  await page.route('**/message/upgradeConversationEncryption', (route) => {
+    faults.next('/message/conversation', 'unavailable');
+    return route.continue();
+  });
+  const posted: string[] = [];
+  page.on('request', (request) => posted.push(request.postData() ?? ''));
   await openChat(page, 'Mara Lindqvist');
-  expect(await isSentReadable(page, server, 'Between us')).toBe(false);
+  expect(await isSentReadable(page, server, 'Confidential')).toBe(false);
+  expect(posted.filter((form) => form.includes('Confidential'))).toEqual([]);
 });
 
 /** Has the conversation of the two begin before Mara had keys, and yields these. */

@@ -47,7 +47,7 @@ export class ChatUpgradesService {
     return (isSettled && !this.running.has(key)) || this.checkForEncryptionUpgrade(chat);
   }
 
-  /** Yields for how long its outcome holds: not at all when the server did not answer. */
+  /** Yields for how long its outcome holds: not at all when the server did not answer, or not with the new key. */
   private async run(chat: Chat): Promise<number> {
     const isChannel = chat.type === ChatTypeEnum.Channel;
     const isOffered = await firstValueFrom(
@@ -65,8 +65,8 @@ export class ChatUpgradesService {
     );
     // Also after an error: another member may have been faster.
     const hasKey = result !== false && (await this.hasKeyNow(chat));
-    if (hasKey || result === true) return MINUTE;
-    if (isUnanswered(result)) return 0;
+    if (hasKey) return MINUTE;
+    if (result === true || isUnanswered(result)) return 0;
     if (result instanceof ApiError && !chat.encrypted) this.tell(result, isChannel);
     // What the user or the server refused is tried again when the chat is opened, not while somebody writes.
     return Infinity;
