@@ -1,3 +1,4 @@
+import type { StorageAmountJson, StorageQuotaJson } from '../../client/base/protocol/files';
 import { integer, jsonIntegers, oneOf, optional, shortText, text } from '../kernel/fields';
 import { path } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
@@ -122,14 +123,14 @@ path(
         used: { ...amount(used), percent: percentOf(used, quota) },
         personal_used: { ...amount(personal), percent: percentOf(personal, quota) },
         free: amount(Math.max(0, quota - used)),
-      },
+      } satisfies StorageQuotaJson,
     };
   },
 );
 
 const UNITS = ['KB', 'MB', 'GB', 'TB'];
 
-function amount(kb: number) {
+function amount(kb: number): StorageAmountJson {
   const step = Math.min(UNITS.length - 1, kb < 1 ? 0 : Math.floor(Math.log(kb) / Math.log(1024)));
   return { kb, unit: UNITS[step], value: Math.round((kb / 1024 ** step) * 100) / 100 };
 }

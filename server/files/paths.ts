@@ -1,3 +1,4 @@
+import type { BreadcrumbJson } from '../../client/base/protocol/files';
 import {
   decimal,
   integer,
@@ -103,7 +104,7 @@ path(
   '/folder/getBreadcrumbs',
   { folder_id: integer, type_id: integer, type: spaceType },
   (call, { folder_id }) => {
-    const breadcrumbs: { id: number; name: string; parent_id: number }[] = [];
+    const breadcrumbs: BreadcrumbJson[] = [];
     for (let id = folder_id; id !== 0;) {
       const { name, parent_id } = requireFolder(call, id);
       breadcrumbs.unshift({ id, name, parent_id });

@@ -1,3 +1,4 @@
+import type { FileJson, FolderJson, FolderSyncJson } from '../../client/base/protocol/files';
 import type { Session } from '../kernel/session';
 import type { Viewer } from '../chats/views';
 import { memberId, placeOf } from '../chats/tables';
@@ -7,7 +8,7 @@ import { userView } from '../people/views';
 
 const KILOBYTE = 1024;
 
-export function fileView(viewer: Viewer, file: Readonly<FileRecord>) {
+export function fileView(viewer: Viewer, file: Readonly<FileRecord>): FileJson {
   const { state, user } = viewer;
   const { type, id } = partsOf(file.space);
   const owner = state.users.get(file.owner_id);
@@ -48,7 +49,7 @@ export function fileView(viewer: Viewer, file: Readonly<FileRecord>) {
 export function folderView(
   { state, user, device }: Viewer & Partial<Pick<Session, 'device'>>,
   folder: Readonly<FolderRecord>,
-) {
+): FolderJson {
   const { type, id } = partsOf(folder.space);
   // Where colleagues keep the folder on their computers is their own business.
   const syncs = state.syncsByUser.get(user.id).filter((sync) => sync.folder_id === folder.id);
@@ -68,7 +69,13 @@ export function folderView(
   };
 }
 
-export const syncView = ({ id, folder_id, device_id, path, path_exists }: Readonly<SyncRecord>) => ({
+export const syncView = ({
+  id,
+  folder_id,
+  device_id,
+  path,
+  path_exists,
+}: Readonly<SyncRecord>): FolderSyncJson => ({
   id,
   folder_id,
   device_id,

@@ -1,3 +1,4 @@
+import type { ShareLinkJson } from '../../client/base/protocol/files';
 import { hash } from 'bcryptjs';
 import { integer, optional, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
@@ -72,7 +73,10 @@ const findLink = ({ state }: Call, item: SharedItem) => state.shareLinksByItem.f
 const requireLink = (call: Call, form: ItemForm): Readonly<ShareLinkRecord> =>
   findLink(call, requireOwnItem(call, form)) ?? refuse('invalid_value', 'This item has no link');
 
-export function linkView(call: Call, { password_hash, created_by, ...link }: Readonly<ShareLinkRecord>) {
+export function linkView(
+  call: Call,
+  { password_hash, created_by, ...link }: Readonly<ShareLinkRecord>,
+): ShareLinkJson {
   const creator = call.state.users.get(created_by);
   return {
     ...link,

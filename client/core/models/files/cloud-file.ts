@@ -1,8 +1,9 @@
+import type { FileJson, FileKeyJson } from '@base/protocol/files';
 import { hexStr2Arr } from '@base/crypto/encodings';
 import { BehaviorSubject } from 'rxjs';
 import { CloudItem, FosTypeName, type FolderType } from './cloud-item';
 import { fileTypeOf } from './file-types';
-import { flag, integerOr, listOf, text, type Json } from '../reading';
+import { flag, integerOr, listOf, text, type Loose } from '../reading';
 import { User } from '../people/user';
 
 export enum FileEncryptionMethod {
@@ -23,7 +24,7 @@ export class FileKey {
   key = '';
   iv = '';
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<FileKeyJson>): this {
     this.fileId = integerOr(json.file_id, 0);
     this.chatId = integerOr(json.chat_id, 0);
     this.folderType = json.type;
@@ -93,7 +94,7 @@ export class CloudFile extends CloudItem {
     return (this.nativeFileObject?.size ?? this.sizeByte) / 1024 || this.size;
   }
 
-  override deserialize(json: Json): this {
+  override deserialize(json: Loose<FileJson>): this {
     super.deserialize(json);
     this.deleted = flag(json.deleted);
     this.ext = text(json.ext);

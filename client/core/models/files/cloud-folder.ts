@@ -1,6 +1,7 @@
+import type { BreadcrumbJson, FolderJson, FolderSyncJson } from '@base/protocol/files';
 import type { SyncPath } from '@base/folder-sync';
 import { CloudItem, FosTypeName, type FolderType } from './cloud-item';
-import { flag, integerOr, listOfValues, text, type Json } from '../reading';
+import { flag, integerOr, listOfValues, text, type Loose } from '../reading';
 
 export class CloudFolder extends CloudItem {
   readonly typeName = FosTypeName.Folder;
@@ -17,7 +18,7 @@ export class CloudFolder extends CloudItem {
   syncFolderExists = false;
   syncPaths: SyncPath[] = [];
 
-  override deserialize(json: Json): this {
+  override deserialize(json: Loose<FolderJson>): this {
     super.deserialize(json);
     this.size = integerOr(json.size?.kb, 0);
     this.parentId = integerOr(json.parent_id, 0);
@@ -28,7 +29,7 @@ export class CloudFolder extends CloudItem {
     this.uploaded = json.created ?? null;
     this.isSyncFolder = flag(json.is_sync_folder);
     this.syncFolderExists = flag(json.sync_folder_exists);
-    this.syncPaths = listOfValues<Json>(json.syncs).map((sync) => ({
+    this.syncPaths = listOfValues<Loose<FolderSyncJson>>(json.syncs).map((sync) => ({
       id: integerOr(sync.id, 0),
       folderId: this.id,
       deviceId: text(sync.device_id),
@@ -46,7 +47,7 @@ export class Breadcrumb {
   /** none at the top level */
   parentId: number | null = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<BreadcrumbJson>): this {
     this.id = integerOr(json.id, 0);
     this.name = text(json.name);
     this.parentId = integerOr(json.parent_id, null);

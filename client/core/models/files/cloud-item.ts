@@ -1,5 +1,6 @@
+import type { FileJson, FolderJson } from '@base/protocol/files';
 import { displayText } from '@base/text/display-text';
-import { integerOr, text, type Json } from '../reading';
+import { integerOr, text, type Loose } from '../reading';
 
 export enum FosTypeName {
   Folder = 'Folder',
@@ -32,7 +33,7 @@ export abstract class CloudItem {
     return this.size;
   }
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<FileJson | FolderJson>): this {
     this.id = integerOr(json.id, 0);
     this.name = itemName(text(json.name));
     const granted = text(json.permission);

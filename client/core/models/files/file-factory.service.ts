@@ -1,3 +1,4 @@
+import type { FileJson } from '@base/protocol/files';
 import { AesMode } from '@base/crypto/enums';
 import { importAES_KeyFromJWK } from '@base/crypto/aes';
 import { ubase64ToAb } from '@base/crypto/encodings';
@@ -6,7 +7,7 @@ import { TolvarinService } from '../../session/tolvarin.service';
 import { CloudFile, FileEncryptionMethod } from './cloud-file';
 import { itemName } from './cloud-item';
 import { fileTypeOf, hasPreviewType } from './file-types';
-import { integerOr, text, type Json } from '../reading';
+import { integerOr, text, type Json, type Loose } from '../reading';
 
 const FILE_MESSAGES = ['m.file', 'm.image', 'm.video', 'm.audio'];
 const LOG_NAME = 'FileFactoryService.createFileFromMxFile';
@@ -16,7 +17,7 @@ const LOG_NAME = 'FileFactoryService.createFileFromMxFile';
 export class FileFactoryService {
   private readonly session = inject(TolvarinService);
 
-  create(record: Json): CloudFile {
+  create(record: Loose<FileJson>): CloudFile {
     const file = new CloudFile().deserialize({ ...record, ext: text(record.ext).toLowerCase() });
     file.hasPreview = hasPreviewType(file.ext);
     file.downloadUrl = this.downloadUrl(record.id);

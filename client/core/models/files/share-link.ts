@@ -1,6 +1,7 @@
+import type { ShareLinkJson } from '@base/protocol/files';
 import { ShareLinkStatus } from '@base/protocol/states';
 import type { CloudFile } from './cloud-file';
-import { flag, integer, integerOr, text, type Json } from '../reading';
+import { flag, integer, integerOr, text, type Loose } from '../reading';
 import { User } from '../people/user';
 export { ShareLinkStatus } from '@base/protocol/states';
 
@@ -21,7 +22,7 @@ export class ShareLink {
   views: number | null = null;
   downloads: number | null = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<ShareLinkJson>): this {
     if (!json) return this;
     this.id = integerOr(json.id, 0);
     this.fileId = integer(json.file_id);

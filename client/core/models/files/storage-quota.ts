@@ -1,6 +1,7 @@
+import type { StorageQuotaJson } from '@base/protocol/files';
 import type { CloudFile } from './cloud-file';
 import { FolderType } from './cloud-item';
-import { float, integerOr, text, type Json } from '../reading';
+import { float, integerOr, text, type Loose } from '../reading';
 
 export enum FileSizeUnit {
   TB = 'TB',
@@ -54,7 +55,7 @@ export class StorageQuota {
     return this.formatValue(this.chatUsedSize, this.chatUsedUnit);
   }
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<StorageQuotaJson>): this {
     for (const [part, sent] of [
       ['max', json?.absolute],
       ['used', json?.used],
