@@ -1,3 +1,4 @@
+import type { ChannelJson } from '../../client/base/protocol/chats';
 import { compare } from 'bcryptjs';
 import {
   boolean,
@@ -129,7 +130,7 @@ path('/channels/recommendations', { company: integer }, (call, { company }) => {
     channels: counted
       .sort((a, b) => b.message_count - a.message_count)
       .slice(0, 5)
-      .map(({ channel, message_count }) => ({ ...channelView(call, channel), message_count })),
+      .map(({ channel, message_count }): ChannelJson => ({ ...channelView(call, channel), message_count })),
   };
 });
 

@@ -1,6 +1,7 @@
+import type { WrappedKeyJson } from '../../client/base/protocol/chats';
 import { refuse } from '../kernel/refusal';
 import type { ChatRecord } from './tables';
-import { isLocked, keyPairId, type SentKey, type WrappedKey } from '../keys/tables';
+import { isLocked, keyPairId, type SentKey } from '../keys/tables';
 import type { State } from '../kernel/state';
 
 /** One member's copy of a chat key in a form: `{id, key, signature, expiry, userVerified}`. */
@@ -33,7 +34,7 @@ export const hasKeys = (state: State, userId: number): boolean =>
   state.keyPairs.get(keyPairId(userId, 'encryption', 'pem')) !== undefined && !isLocked(state, userId);
 
 /** What a member's record keeps when a new copy replaces their old one. */
-export const withNewKey = (copy: WrappedKey) => ({ ...copy, key_requested: null });
+export const withNewKey = (copy: WrappedKeyJson) => ({ ...copy, key_requested: null });
 
 /** Whether the chat has one key of which every member holds a copy. Device encryption works without. */
 export const hasChatKey = (chat: Readonly<ChatRecord>): boolean =>

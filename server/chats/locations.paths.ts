@@ -1,3 +1,4 @@
+import type { LocationJson } from '../../client/base/protocol/messages';
 import type { ObjectChange } from '../../client/base/protocol/push-events';
 import { integer, optional, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
@@ -59,7 +60,7 @@ path(
 const isRunning = ({ live_until, end }: LocationRecord): boolean =>
   live_until !== null && end === null && live_until > unixNow();
 
-const liveView = (call: Call, message: Readonly<MessageRecord>) => ({
+const liveView = (call: Call, message: Readonly<MessageRecord>): Partial<LocationJson> => ({
   ...message.location,
   message_id: message.id,
   message_hash: message.hash,

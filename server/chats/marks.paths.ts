@@ -1,3 +1,4 @@
+import type { MessageReactionJson, MessageSeenByJson } from '../../client/base/protocol/messages';
 import { integer, oneOf, optional } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
@@ -44,7 +45,7 @@ path(
       refuse('no_permission', 'Your organisation does not show who liked a message');
     const likes = page(call.state.likesByMessage.get(message.id), offset, limit);
     return {
-      likes: likes.map(({ id, user_id, time }) => ({
+      likes: likes.map(({ id, user_id, time }): MessageReactionJson => ({
         id,
         user: userView(call, call.state.users.get(user_id)!),
         created_at: time,
@@ -102,7 +103,7 @@ path(
       .filter(({ seen }) => seen !== null)
       .sort((a, b) => a.seen! - b.seen!);
     return {
-      message_seen_users: page(readers, offset, limit).map(({ user_id, seen }) => {
+      message_seen_users: page(readers, offset, limit).map(({ user_id, seen }): MessageSeenByJson => {
         const { first_name, last_name, image, deleted } = userView(call, call.state.users.get(user_id)!);
         return { user_id, first_name, last_name, image, deleted, time: seen };
       }),

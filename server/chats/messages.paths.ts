@@ -1,3 +1,4 @@
+import type { MessageJson } from '../../client/base/protocol/messages';
 import {
   boolean,
   decimal,
@@ -90,7 +91,7 @@ path(
 const toMilliseconds = (seconds: number): number => Math.round(seconds * 1000);
 
 /** Only the named members of a record, and its id; all when none is named. */
-const only = (fields: readonly string[] | undefined, record: Record<string, unknown>) =>
+const only = (fields: readonly string[] | undefined, record: MessageJson) =>
   fields?.length
     ? Object.fromEntries(Object.entries(record).filter(([name]) => name === 'id' || fields.includes(name)))
     : record;

@@ -1,14 +1,15 @@
+import type { LocationJson } from '../../client/base/protocol/messages';
 import type {
   ChannelInvitePermission,
   ChannelTypeEnum,
   ChatTypeEnum,
   MessageKindEnum,
   MessageTypeEnum,
+  WrappedKeyJson,
   WritableEnum,
 } from '../../client/base/protocol/chats';
 import type { WrongGuesses } from '../kernel/guesses';
 import type { Store } from '../kernel/store';
-import type { WrappedKey } from '../keys/tables';
 import type { LinkRecord } from '../links/tables';
 import type { State } from '../kernel/state';
 
@@ -60,7 +61,7 @@ export interface ConversationRecord extends ChatBase {
 export type ChatRecord = ChannelRecord | ConversationRecord;
 
 /** A user's place in a chat, with everything that they alone set there. */
-export interface ChatMemberRecord extends WrappedKey {
+export interface ChatMemberRecord extends WrappedKeyJson {
   /** The chat's place and the user's id, such as "channel/5/12". */
   id: string;
   chat: ChatPlace;
@@ -80,7 +81,7 @@ export interface ChatMemberRecord extends WrappedKey {
   key_requested: number | null;
 }
 
-export interface InviteRecord extends WrappedKey {
+export interface InviteRecord extends WrappedKeyJson {
   id: number;
   channel_id: number;
   sender_id: number;
@@ -123,15 +124,10 @@ export interface MessageRecord {
   is_deleted_by_manager: boolean;
 }
 
-export interface LocationRecord {
-  longitude: string;
-  latitude: string;
-  encrypted: boolean;
-  iv: string | null;
-  last_update: number;
-  live_until: number | null;
-  end: number | null;
-}
+export type LocationRecord = Pick<
+  LocationJson,
+  'longitude' | 'latitude' | 'encrypted' | 'iv' | 'last_update' | 'live_until' | 'end'
+>;
 
 /** One message and one of its readers. Without `seen` it still waits to be read. */
 export interface ReceiptRecord {

@@ -1,3 +1,11 @@
+import type { MessageJson } from '../../client/base/protocol/messages';
+import type {
+  ChannelInviteJson,
+  ChannelJson,
+  ChatJson,
+  ConversationJson,
+  WrappedKeyJson,
+} from '../../client/base/protocol/chats';
 import type { UserJson } from '../../client/base/protocol/people';
 import type { Push } from '../kernel/push';
 import {
@@ -17,7 +25,6 @@ import {
 import { fileView } from '../files/views';
 import { hasChatKey } from './keys';
 import { lacksKey } from './missing-keys';
-import type { WrappedKey } from '../keys/tables';
 import type { State } from '../kernel/state';
 import { userView } from '../people/views';
 import { pictureUrl } from '../pictures/pictures';
@@ -35,11 +42,10 @@ export const viewerOf = ({ state, push }: Pick<Viewer, 'state' | 'push'>, userId
   user: { id: userId },
 });
 
-export const chatView = (viewer: Viewer, chat: Readonly<ChatRecord>) =>
+export const chatView = (viewer: Viewer, chat: Readonly<ChatRecord>): ChannelJson | ConversationJson =>
   chat.kind === 'channel' ? channelView(viewer, chat) : conversationView(viewer, chat);
 
-/** "type" marks the record as a channel: the client takes one without it for a conversation. */
-export function channelView(viewer: Viewer, channel: Readonly<ChannelRecord>) {
+export function channelView(viewer: Viewer, channel: Readonly<ChannelRecord>): ChannelJson {
   const { state, user } = viewer;
   const place = placeOfChat(channel);
   const member = state.chatMembers.get(memberId(place, user.id));
@@ -82,8 +88,10 @@ export function channelView(viewer: Viewer, channel: Readonly<ChannelRecord>) {
   };
 }
 
-/** The members are the others: a conversation is named after them. */
-export function conversationView(viewer: Viewer, conversation: Readonly<ConversationRecord>) {
+export function conversationView(
+  viewer: Viewer,
+  conversation: Readonly<ConversationRecord>,
+): ConversationJson {
   const { state, user } = viewer;
   const place = placeOfChat(conversation);
   const member = state.chatMembers.get(memberId(place, user.id));
@@ -101,7 +109,7 @@ function commonView(
   { state }: Viewer,
   chat: Readonly<ChatRecord>,
   member: Readonly<ChatMemberRecord> | undefined,
-) {
+): ChatJson {
   return {
     id: chat.id,
     unique_identifier: chat.unique_identifier,
@@ -118,7 +126,7 @@ function commonView(
   };
 }
 
-const wrappedKeyView = (copy: Readonly<WrappedKey> | undefined) => ({
+const wrappedKeyView = (copy: Readonly<WrappedKeyJson> | undefined): WrappedKeyJson => ({
   key: copy?.key ?? null,
   key_signature: copy?.key_signature ?? null,
   signature_expiry: copy?.signature_expiry ?? null,
@@ -148,11 +156,10 @@ export const channelMemberView = (
   membership_pending: false,
 });
 
-export const inviteView = (viewer: Viewer, invite: Readonly<InviteRecord>) => ({
+export const inviteView = (viewer: Viewer, invite: Readonly<InviteRecord>): ChannelInviteJson => ({
   id: invite.id,
   channel: channelView(viewer, viewer.state.channels.get(invite.channel_id)!),
   sender: userView(viewer, viewer.state.users.get(invite.sender_id)!),
-  // The client reads the name as it is written here.
   reciepient: userView(viewer, viewer.state.users.get(invite.recipient_id)!),
   text: invite.text,
   time: invite.time,
@@ -160,7 +167,7 @@ export const inviteView = (viewer: Viewer, invite: Readonly<InviteRecord>) => ({
   ...wrappedKeyView(invite),
 });
 
-export function messageView(viewer: Viewer, message: Readonly<MessageRecord>) {
+export function messageView(viewer: Viewer, message: Readonly<MessageRecord>): MessageJson {
   const { state, user } = viewer;
   const chat = chatAt(state, message.chat)!;
   const receipts = state.receiptsByMessage.get(message.id);

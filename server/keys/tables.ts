@@ -1,4 +1,4 @@
-import type { ChatTypeEnum } from '../../client/base/protocol/chats';
+import type { ChatTypeEnum, WrappedKeyJson } from '../../client/base/protocol/chats';
 import type { KeyFormat as Format, RSAKeyType } from '../../client/base/protocol/states';
 import { createHash, createPublicKey, verify, type JsonWebKey, type KeyObject } from 'node:crypto';
 import { getChatKeySignedContent } from '../../client/base/crypto/chat-keys';
@@ -107,16 +107,7 @@ export function fingerprintOf({ kty, e, n }: JsonWebKey): string {
 /** What a signature on a user's public key covers. */
 export const signedKeyText = (fingerprint: string, userId: number): string => `${fingerprint}$${userId}`;
 
-/** One member's copy of a chat key: wrapped for them, signed by whoever handed it out. */
-export interface WrappedKey {
-  key: string | null;
-  key_signature: string | null;
-  /** Unix seconds. */
-  signature_expiry: number | null;
-  key_sender: number | null;
-}
-
-export const noKey: WrappedKey = {
+export const noKey: WrappedKeyJson = {
   key: null,
   key_signature: null,
   signature_expiry: null,
@@ -144,7 +135,7 @@ export function checkChatKey(
   { id = senderId, key, signature, expiry }: SentKey,
   uniqueIdentifier: string,
   memberIds: readonly number[] | null,
-): WrappedKey {
+): WrappedKeyJson {
   if (!key) return noKey;
   const signingKey = state.keyPairs.get(keyPairId(senderId, 'signing', 'jwk'));
   if (signingKey && !signature) refuse('missing_access_key_signature', 'The chat key must be signed');

@@ -1,15 +1,8 @@
+import type { LinkPreviewJson } from '../../client/base/protocol/messages';
 import type { Store } from '../kernel/store';
 
 /** What the server found behind a link; it goes into each message that carries the link. */
-export interface LinkRecord {
-  id: number;
-  /** Where the link led in the end. */
-  url: string;
-  /** The address as it was written. */
-  requested_url: string;
-  title: string;
-  description: string;
-  image: string;
+export interface LinkRecord extends LinkPreviewJson {
   time: number;
 }
 

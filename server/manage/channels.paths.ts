@@ -1,3 +1,4 @@
+import type { ChannelStatisticsJson } from '../../client/base/protocol/chats';
 import type { PermissionName } from '../../client/base/protocol/permissions';
 import { audit } from '../audit/audit';
 import { editChannel, readPassword, readTtl, requireFreeName, setChannelImage } from '../channels/changes';
@@ -118,7 +119,11 @@ path('/manage/get_channel_statistics', channelFields, (call, form) => {
   const channel = administered(call, form, 'admin_list_channels');
   const sent = messagesOf(call, channel).filter(({ kind }) => kind === 'message');
   const read = sent.flatMap(({ id }) => state.receiptsByMessage.get(id)).filter(({ seen }) => seen !== null);
-  return { statistics: { num_messages_sent_total: sent.length, num_messages_read_total: read.length } };
+  const statistics: ChannelStatisticsJson = {
+    num_messages_sent_total: sent.length,
+    num_messages_read_total: read.length,
+  };
+  return { statistics };
 });
 
 const settingFields = {

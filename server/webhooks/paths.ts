@@ -1,3 +1,4 @@
+import type { ChannelWebhookJson } from '../../client/base/protocol/chats';
 import { requireManager } from '../chats/access';
 import { integer, optional, shortText, text } from '../kernel/fields';
 import { page } from '../kernel/listing';
@@ -11,7 +12,7 @@ import { unixNow } from '../kernel/clock';
 import { WEBHOOK_PATH } from './receive';
 import type { WebhookRecord } from './tables';
 
-const webhookView = ({ origin }: Call, webhook: Readonly<WebhookRecord>) => ({
+const webhookView = ({ origin }: Call, webhook: Readonly<WebhookRecord>): ChannelWebhookJson => ({
   ...webhook,
   url: origin + WEBHOOK_PATH + webhook.token,
   deleted: null,

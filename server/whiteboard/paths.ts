@@ -1,3 +1,4 @@
+import type { CollaboardLinkJson } from '../../client/base/protocol/chats';
 import { requireChannelMember } from '../chats/access';
 import { integer, shortText, text } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
@@ -10,7 +11,7 @@ import type { BoardLinkRecord } from './tables';
 const MOST_LINKS = 50;
 const LONGEST_LINK = 4096;
 
-const linkView = ({ push }: Call, { link, ...record }: Readonly<BoardLinkRecord>) => ({
+const linkView = ({ push }: Call, { link, ...record }: Readonly<BoardLinkRecord>): CollaboardLinkJson => ({
   ...record,
   short_link: link.startsWith('/') ? standInOrigin(new URL(push.address).port) + link : link,
 });

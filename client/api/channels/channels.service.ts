@@ -1,3 +1,4 @@
+import type { ChannelJson } from '@base/protocol/chats';
 import { Injectable } from '@angular/core';
 import { ChannelWebhook, CollaboardLink } from '@core/models/chats/channel-extensions';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
@@ -10,7 +11,7 @@ import {
   WritableEnum,
 } from '@core/models/chats/chat';
 import { SortingEnum } from '@core/models/sorting';
-import { flag, integerOr, listOf, listOfValues, model, type Json } from '@core/models/reading';
+import { flag, integerOr, listOf, listOfValues, model, type Json, type Loose } from '@core/models/reading';
 import { User } from '@core/models/people/user';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService } from '@core/request/base-api.service';
@@ -88,7 +89,7 @@ export class ChannelsService extends BaseApiService {
   /** Channels that are busy at the moment. */
   recommendations(): Observable<Chat[] | ApiError> {
     return this.call('/channels/recommendations', { company: this.companyId }, (p) =>
-      listOfValues<Json>(p.channels).map((record) =>
+      listOfValues<Loose<ChannelJson>>(p.channels).map((record) =>
         Object.assign(new Chat().deserialize(record), { trendingCount: integerOr(record.message_count, 0) }),
       ),
     );

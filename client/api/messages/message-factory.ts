@@ -1,6 +1,7 @@
+import type { MessageJson } from '@base/protocol/messages';
 import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
-import type { Json } from '@core/models/reading';
+import type { Loose } from '@core/models/reading';
 import type { Observable } from 'rxjs';
 
 /** Builds and decrypts messages from server records. The messaging core provides it; the server calls need it. */
@@ -9,8 +10,11 @@ export abstract class MessageFactory {
   abstract readonly messageDecrypted$: Observable<Message>;
 
   /** Yields one value and completes, never with an error; null only for a record without sender. */
-  abstract create(record: Json, chat?: Chat | null): Observable<Message | null>;
+  abstract create(record: Loose<MessageJson>, chat?: Chat | null): Observable<Message | null>;
 
   /** The same for a whole page at once, in its order. */
-  abstract createAll(records: readonly Json[], chat?: Chat | null): Observable<(Message | null)[]>;
+  abstract createAll(
+    records: readonly Loose<MessageJson>[],
+    chat?: Chat | null,
+  ): Observable<(Message | null)[]>;
 }

@@ -1,3 +1,5 @@
+import type { ConversationJson } from '@base/protocol/chats';
+import type { MessageJson } from '@base/protocol/messages';
 import { Injectable, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
@@ -10,7 +12,7 @@ import {
   MessageSeenBy,
   MessageTypeEnum,
 } from '@core/models/chats/message';
-import { flag, listOf, listOfValues, model, timeOrNone, type Json } from '@core/models/reading';
+import { flag, listOf, listOfValues, model, timeOrNone, type Json, type Loose } from '@core/models/reading';
 import { User } from '@core/models/people/user';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService, RetryStrategy } from '@core/request/base-api.service';
@@ -41,7 +43,7 @@ export interface MessagePaging {
   order?: 'asc' | 'desc';
   /** Leaves the messages unread. */
   preview?: boolean;
-  fields?: readonly string[];
+  fields?: readonly (keyof MessageJson)[];
   onlyWithFiles?: boolean;
 }
 
@@ -105,7 +107,7 @@ export class MessageService extends BaseApiService {
       '/message/conversations',
       { limit, offset, archive, timestamp: since, sorting: json(sorting) },
       (p) => {
-        const records = listOfValues<Json>(p.conversations);
+        const records = listOfValues<Loose<ConversationJson>>(p.conversations);
         const inhabited = records.filter((record) => record.members?.length);
         return { items: listOf(Chat, inhabited), received: records.length };
       },
@@ -230,17 +232,20 @@ export class MessageService extends BaseApiService {
         fields: options.fields ?? [],
         only_messages_having_files: options.onlyWithFiles ?? false,
       },
-      (p) => listOfValues<Json>(p?.messages),
+      (p) => listOfValues<Loose<MessageJson>>(p?.messages),
       { log: false, emptyPayload: true },
     ).pipe(this.toPage(chat, offset ?? 0));
   }
 
   /** Messages by id, without decryption; with field names the server's records with just these fields. */
   getMessagesInfos(messageIds: readonly number[]): Observable<Message[] | ApiError>;
-  getMessagesInfos(messageIds: readonly number[], fields: readonly string[]): Observable<Json[] | ApiError>;
   getMessagesInfos(
     messageIds: readonly number[],
-    fields: readonly string[] = [],
+    fields: readonly (keyof MessageJson)[],
+  ): Observable<Loose<MessageJson>[] | ApiError>;
+  getMessagesInfos(
+    messageIds: readonly number[],
+    fields: readonly (keyof MessageJson)[] = [],
   ): Observable<Json[] | ApiError> {
     if (messageIds.length > MAX_INFO_IDS) {
       const count = messageIds.length;
@@ -258,7 +263,7 @@ export class MessageService extends BaseApiService {
 
   /** Up to `MAX_INFO_IDS` messages of these chats, decrypted. Those that the user may not read are left out. */
   getMessagesByIds(messageIds: readonly number[], chats: readonly Chat[]): Observable<Message[] | ApiError> {
-    const read = (p: Json) => listOfValues<Json>(p.messages);
+    const read = (p: Json) => listOfValues<Loose<MessageJson>>(p.messages);
     return this.call('/message/infos', { message_ids: json(messageIds) }, read, { log: false }).pipe(
       whenOk((records) => {
         const ofChat = ({ type, id }: Chat) =>
@@ -337,7 +342,7 @@ export class MessageService extends BaseApiService {
     return this.call(
       '/message/list_flagged_messages',
       { type: chat.type, type_id: chat.id, offset, limit },
-      (p) => listOfValues<Json>(p.messages),
+      (p) => listOfValues<Loose<MessageJson>>(p.messages),
     ).pipe(this.toPage(chat, offset));
   }
 
@@ -404,7 +409,7 @@ export class MessageService extends BaseApiService {
       is_forwarded: isForwarded,
       metainfo: jsonIfGiven(metaInfo),
     };
-    const read = (p: Json) => required<Json>(p.message);
+    const read = (p: Json) => required<Loose<MessageJson>>(p.message);
     // The addresses in the text.
     const unlogged = { log: ['url'] };
     return this.call('/message/send', { ...content, ...about }, read, unlogged).pipe(
@@ -414,7 +419,7 @@ export class MessageService extends BaseApiService {
 
   /** Builds a page. Its numbers count down from what the server sent, also over records left out at its start. */
   private toPage(chat: Chat, offset: number) {
-    return whenOk((records: Json[]) =>
+    return whenOk((records: Loose<MessageJson>[]) =>
       this.messageFactory
         .createAll(
           records.filter((record) => record.sender),

@@ -1,3 +1,4 @@
+import type { MessageJson } from '@base/protocol/messages';
 import { Injectable, inject } from '@angular/core';
 import { Chat } from '@core/models/chats/chat';
 import { CloudFile } from '@core/models/files/cloud-file';
@@ -5,7 +6,7 @@ import { CloudFolder } from '@core/models/files/cloud-folder';
 import { FolderType } from '@core/models/files/cloud-item';
 import { FileFactoryService } from '@core/models/files/file-factory.service';
 import { Message } from '@core/models/chats/message';
-import { integerOr, listOf, listOfValues, type Json } from '@core/models/reading';
+import { integerOr, listOf, listOfValues, type Json, type Loose } from '@core/models/reading';
 import { User } from '@core/models/people/user';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService, RetryStrategy } from '@core/request/base-api.service';
@@ -124,13 +125,13 @@ export class SearchService extends BaseApiService {
         offset: window.offset,
         limit: window.limit,
       },
-      (p) => required<Json[]>(p.results?.messages),
+      (p) => required<Loose<MessageJson>[]>(p.results?.messages),
       { retry: RetryStrategy.ErrorMessageWithManualRetry },
     ).pipe(whenOk((records) => this.withChats(records)));
   }
 
   /** Builds each message with its chat; those of chats that nobody knows any more are left out. */
-  private async withChats(records: Json[]): Promise<Page<Message> | ApiError> {
+  private async withChats(records: Loose<MessageJson>[]): Promise<Page<Message> | ApiError> {
     const channels = byId(this.channelsInStore());
     const conversations = new Map([...this.unlistedConversations, ...byId(this.conversationsInStore())]);
     const [fetchedChannels, fetchedConversations] = await Promise.all([
@@ -146,7 +147,7 @@ export class SearchService extends BaseApiService {
         .map((record) => ({ record, chat: channel })),
     );
     const allConversations = new Map([...conversations, ...byId(fetchedConversations)]);
-    const others = records.flatMap((record): { record: Json; chat?: Chat }[] => {
+    const others = records.flatMap((record): { record: Loose<MessageJson>; chat?: Chat }[] => {
       const [channel, conversation] = [channelOf(record), conversationOf(record)];
       if (!channel && !conversation) return [{ record }];
       const chat = channel ? channels.get(channel) : allConversations.get(conversation);
@@ -184,8 +185,8 @@ export class SearchService extends BaseApiService {
   }
 }
 
-const channelOf = (record: Json): number => integerOr(record.channel_id, 0);
-const conversationOf = (record: Json): number =>
+const channelOf = (record: Loose<MessageJson>): number => integerOr(record.channel_id, 0);
+const conversationOf = (record: Loose<MessageJson>): number =>
   channelOf(record) ? 0 : integerOr(record.conversation_id, 0);
 const byId = (chats: readonly Chat[]) => new Map(chats.map((chat) => [chat.id, chat]));
 const missing = (ids: readonly number[], known: ReadonlyMap<number, Chat>): number[] =>

@@ -1,8 +1,9 @@
+import type { MessageJson } from '@base/protocol/messages';
 import { inject, Injectable } from '@angular/core';
 import { MessageFactory } from '@api/messages/message-factory';
 import { type Chat, chatKey, ChatTypeEnum } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
-import type { Json } from '@core/models/reading';
+import type { Loose } from '@core/models/reading';
 import { selectChannels, selectConversations } from '@core/store/chats';
 import { Store } from '@ngrx/store';
 import { concatMap, delayWhen, EMPTY, filter, merge, type Observable, Subscription } from 'rxjs';
@@ -68,7 +69,7 @@ export class CacheFeeds {
     return events$.pipe(delayWhen(() => this.cache.messageSyncDone.pipe(filter(Boolean))));
   }
 
-  private build(record: Json): Observable<Message> {
+  private build(record: Loose<MessageJson>): Observable<Message> {
     const chat = this.cache.chatOf(record);
     return chat ? this.factory.create(record, chat).pipe(filter((message) => message !== null)) : EMPTY;
   }

@@ -42,7 +42,7 @@ export enum SyncSource {
 export const isCacheable = (chat: Chat): boolean =>
   chat.type !== ChatTypeEnum.Channel || chat.channelType !== ChannelTypeEnum.Encrypted;
 
-const deletionFields = ['id', 'deleted', 'is_deleted_by_manager'];
+const deletionFields = ['id', 'deleted', 'is_deleted_by_manager'] as const;
 const deletedContent: Partial<Message> = {
   deleted: true,
   text: '',
@@ -262,7 +262,7 @@ export class CacheService {
     });
   }
 
-  chatOf(message: Pick<Message, 'channel_id' | 'conversation_id'>): Chat | undefined {
+  chatOf(message: Parameters<typeof chatOfRecord>[0]): Chat | undefined {
     return this.chats.get(chatKey(chatOfRecord(message)));
   }
 

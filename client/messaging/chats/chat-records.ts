@@ -1,8 +1,11 @@
+import type { MessageJson } from '@base/protocol/messages';
 import { type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
-import { integerOr, type Json } from '@core/models/reading';
+import { integerOr, type Loose } from '@core/models/reading';
 
 /** The chat that a message record of the server names. */
-export function chatOfRecord(record: Json): ChatReference {
+export function chatOfRecord(
+  record: Loose<Pick<MessageJson, 'conversation_id' | 'channel_id'>>,
+): ChatReference {
   const conversationId = integerOr(record.conversation_id, 0);
   return conversationId
     ? { type: ChatTypeEnum.Conversation, id: conversationId }

@@ -1,3 +1,4 @@
+import type { MessageJson } from '@base/protocol/messages';
 import { DestroyRef, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { AccountService } from '@api/account/account.service';
@@ -6,7 +7,7 @@ import { CloudFolderService } from '@api/files/cloud-folder.service';
 import { MessageService } from '@api/messages/message.service';
 import { LARGEST_PAGE, SMALLEST_PAGE, allPages } from '@api/page';
 import { Chat, ChatMembership, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
-import { float, type Json } from '@core/models/reading';
+import { float, type Loose } from '@core/models/reading';
 import { FileChangeAction, StorageQuota } from '@core/models/files/storage-quota';
 import { User } from '@core/models/people/user';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
@@ -274,7 +275,7 @@ export class LiveUpdatesService {
       this.changedChannels$.next(id);
   }
 
-  private updateConversationLastaction(record: Json): void {
+  private updateConversationLastaction(record: Loose<MessageJson>): void {
     const seconds = float(record.time);
     const chat = chatOfRecord(record);
     if (seconds && chat.id)

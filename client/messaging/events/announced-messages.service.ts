@@ -1,10 +1,11 @@
+import type { MessageJson } from '@base/protocol/messages';
 import { Injectable, inject } from '@angular/core';
 import { MessageFactory } from '@api/messages/message-factory';
 import { MAX_INFO_IDS, MessageService } from '@api/messages/message.service';
 import { sleep } from '@base/sleep';
 import { type Chat, chatKey } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
-import type { Json } from '@core/models/reading';
+import type { Loose } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
 import { WindowFocusService } from '@core/services/window-focus.service';
 import { firstValueFrom } from 'rxjs';
@@ -15,7 +16,7 @@ import { ChatService } from '../chats/chat.service';
 const COLLECTING_MS = 500;
 
 interface Announcement {
-  record: Json;
+  record: Loose<MessageJson>;
   chat: Chat;
   resolve(message: Promise<Message | null> | Message): void;
 }
@@ -35,7 +36,7 @@ export class AnnouncedMessagesService {
   private readonly waiting = new Map<string, Announcement[]>();
 
   /** Null when the server does not give the message out. */
-  fetch(record: Json, chat: Chat | null): Promise<Message | null> {
+  fetch(record: Loose<MessageJson>, chat: Chat | null): Promise<Message | null> {
     if (!chat || !Number(record.id)) return this.fetchOne(record, chat);
     // A hidden window's timers can take a minute, and there the notices matter most.
     const isUrgent = this.chats.isActiveChat(chat) || !this.window.isWindowVisible$.value;
@@ -81,7 +82,7 @@ export class AnnouncedMessagesService {
   }
 
   /** The event's own record stands in when the server cannot be asked for the message. */
-  private async fetchOne(record: Json, chat: Chat | null): Promise<Message | null> {
+  private async fetchOne(record: Loose<MessageJson>, chat: Chat | null): Promise<Message | null> {
     const message = await firstValueFrom(this.messages.hash(record.hash, chat));
     if (!(message instanceof ApiError)) return message && isOf(chat, message) ? message : null;
     return message.status ? null : firstValueFrom(this.factory.create(record, chat));

@@ -1,10 +1,11 @@
+import type { MessageJson } from '@base/protocol/messages';
 import { Injectable, inject } from '@angular/core';
 import { StringUtils } from '@base/text/string-utils';
 import { LogCategory, LoggerService } from '@core/logging/logger.service';
 import { ChannelInvite, Chat, chatKey, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { Device } from '@core/models/people/device';
 import type { Message } from '@core/models/chats/message';
-import { flag, timeOrNone, type Json } from '@core/models/reading';
+import { flag, timeOrNone, type Json, type Loose } from '@core/models/reading';
 import { RTCSignal } from '@core/models/calls/rtc-signal';
 import { SocketConnectionService, SocketEvent } from '@core/push/socket-connection.service';
 import { BrowserSupportService } from '@core/services/browser-support.service';
@@ -209,7 +210,7 @@ export class SocketService {
     return true;
   }
 
-  private async onNotification(record: Json): Promise<void> {
+  private async onNotification(record: Loose<MessageJson>): Promise<void> {
     if (StringUtils.toBoolean(record.encrypted) && !this.encryption.initialized) return;
     this.connection.refreshLastConnectionDate();
     const key = chatKey(chatOfRecord(record));
@@ -224,7 +225,7 @@ export class SocketService {
   }
 
   /** Messages are fetched side by side, but those of one chat come out in the order of their events. */
-  private async receive(record: Json, before?: Promise<void>): Promise<void> {
+  private async receive(record: Loose<MessageJson>, before?: Promise<void>): Promise<void> {
     const announcedAt = performance.now();
     const awaited = { isDeleted: false, isRead: false, isLeftToList: false };
     this.onTheirWay.set(Number(record.id), awaited);
@@ -250,14 +251,14 @@ export class SocketService {
   }
 
   /** What a webhook posts counts as written by its maker, who has yet to see it. */
-  private async announceWebhook(record: Json): Promise<void> {
+  private async announceWebhook(record: Loose<MessageJson>): Promise<void> {
     const { id, type } = chatOfRecord(record);
     const chat = this.chats.findChat(id, type);
     const message = chat && (await this.announced.fetch(record, chat));
     if (message) void this.messageNotices.announce(Object.assign(message, { chat }), chat);
   }
 
-  private countMessage(record: Json): void {
+  private countMessage(record: Loose<MessageJson>): void {
     const chat = chatOfRecord(record);
     // In the server's time, like all others: on a machine whose clock is behind, the chat would not come to the top.
     const time = timeOrNone(record.time) ?? new Date();

@@ -49,7 +49,7 @@ describe('MessageFactoryService', () => {
     createFileFromMxMsg: () => Promise.resolve({ name: 'plan.pdf', mxcUri: 'mxc://a' }),
   };
   let factory: MessageFactoryService;
-  const build = async (record: unknown, chat?: Chat) => (await firstValueFrom(factory.create(record, chat)))!;
+  const build = async (record: object, chat?: Chat) => (await firstValueFrom(factory.create(record, chat)))!;
 
   beforeEach(() => {
     vi.clearAllMocks();

@@ -1,10 +1,11 @@
+import type { MessageJson } from '@base/protocol/messages';
 import { Injectable, inject } from '@angular/core';
 import { MessageFactory } from '@api/messages/message-factory';
 import { ChannelTypeEnum, Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { customHtmlFormat } from '@core/models/keys/room-keys';
 import { FileFactoryService } from '@core/models/files/file-factory.service';
 import { Message } from '@core/models/chats/message';
-import type { Json } from '@core/models/reading';
+import type { Loose } from '@core/models/reading';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { EncryptionService } from '@crypto/encryption.service';
 import { Observable, Subject, defer, map } from 'rxjs';
@@ -38,16 +39,16 @@ export class MessageFactoryService extends MessageFactory {
     this.megolm.pendingEventDecrypted$.subscribe((late) => void this.onPendingMegolmEventDecrypted(late));
   }
 
-  create(record: Json, chat?: Chat | null): Observable<Message | null> {
+  create(record: Loose<MessageJson>, chat?: Chat | null): Observable<Message | null> {
     return this.createAll([record], chat).pipe(map(([message]) => message));
   }
 
-  createAll(records: readonly Json[], chat?: Chat | null): Observable<(Message | null)[]> {
+  createAll(records: readonly Loose<MessageJson>[], chat?: Chat | null): Observable<(Message | null)[]> {
     return defer(() => Promise.all(this.buildOnce(records, chat)));
   }
 
   /** One event of the push connection reaches several listeners; they share one build and one decryption. */
-  private buildOnce(records: readonly Json[], chat?: Chat | null): Promise<Message | null>[] {
+  private buildOnce(records: readonly Loose<MessageJson>[], chat?: Chat | null): Promise<Message | null>[] {
     const readWith = [chat?.type, chat?.id, chat?.key, this.encryption.initialized].join();
     const fresh = records.filter(
       (record) => record?.sender && this.builds.get(record)?.readWith !== readWith,
@@ -65,7 +66,7 @@ export class MessageFactoryService extends MessageFactory {
     });
   }
 
-  private async build(records: readonly Json[], chat?: Chat | null): Promise<Message[]> {
+  private async build(records: readonly Loose<MessageJson>[], chat?: Chat | null): Promise<Message[]> {
     const messages = records.map((record) => this.read(record));
     const withMegolm = isDeviceEncrypted(chat) ? messages.filter(({ parsedPayload }) => parsedPayload) : [];
     const others = messages.filter((message) => !withMegolm.includes(message));
@@ -76,7 +77,7 @@ export class MessageFactoryService extends MessageFactory {
     return messages;
   }
 
-  private read(record: Json): Message {
+  private read(record: Loose<MessageJson>): Message {
     const message = new Message();
     try {
       message.deserialize(record);

@@ -1,11 +1,12 @@
-import { integer, integerOr, listOfValues, text, type Json } from '../reading';
+import type { ChannelStatisticsJson, ChannelWebhookJson, CollaboardLinkJson } from '@base/protocol/chats';
+import { integer, integerOr, listOfValues, text, type Json, type Loose } from '../reading';
 
 export class ChannelStatistics {
   numMessagesSentTotal = 0;
   numMessagesReadTotal = 0;
   numMessagesSentHistorical: { year: number; month: number; numMessages: number }[] = [];
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<ChannelStatisticsJson>): this {
     if (!json) return this;
     this.numMessagesSentTotal = json.num_messages_sent_total ?? 0;
     this.numMessagesReadTotal = json.num_messages_read_total ?? 0;
@@ -29,7 +30,7 @@ export class ChannelWebhook {
   created: number | null = null;
   deleted: number | null = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<ChannelWebhookJson>): this {
     if (!json) return this;
     this.id = integerOr(json.id, 0);
     this.userId = integer(json.user_id);
@@ -52,7 +53,7 @@ export class CollaboardLink {
   name = '';
   createdBy: number | null = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<CollaboardLinkJson>): this {
     if (!json) return this;
     this.id = integerOr(json.id, 0);
     this.channelId = integer(json.channel_id);

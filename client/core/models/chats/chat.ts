@@ -1,3 +1,9 @@
+import type {
+  ChannelInviteJson,
+  ChannelJson,
+  ChatMembershipJson,
+  ConversationJson,
+} from '@base/protocol/chats';
 import { ChannelInvitePermission, ChannelTypeEnum, ChatTypeEnum, WritableEnum } from '@base/protocol/chats';
 import type { ByteSource } from '@base/crypto/constants';
 import { importAES_Key } from '@base/crypto/aes';
@@ -13,6 +19,7 @@ import {
   time,
   timeOrNone,
   type Json,
+  type Loose,
 } from '../reading';
 import type { Message } from './message';
 import { deletedUserName } from '../shared-translate-service';
@@ -62,7 +69,7 @@ export class ChatMembership {
   /** unix seconds */
   disclaimerAcceptedAt: number | null = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<ChatMembershipJson>): this {
     if (!json) return this;
     this.mayManage = flag(json.may_manage);
     this.joined = timeOrNone(json.joined);
@@ -199,7 +206,7 @@ class NewChat {
     return this.muted !== null && this.muted.getTime() > Date.now();
   }
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<ChannelJson & ConversationJson>): this {
     if (!json) return this;
     this.id = integerOr(json.id, 0);
     this.type = 'type' in json ? ChatTypeEnum.Channel : ChatTypeEnum.Conversation;
@@ -338,7 +345,7 @@ export class ChannelInvite {
   status = '';
   text = '';
 
-  deserialize(json: Json): this | null {
+  deserialize(json: Loose<ChannelInviteJson>): this | null {
     if (!json) return null;
     this.id = integerOr(json.id, 0);
     this.channel = new Chat().deserialize(json.channel);

@@ -1,4 +1,5 @@
-import { flag, float, integerOr, text, type Json } from '../reading';
+import type { LocationJson } from '@base/protocol/messages';
+import { flag, float, integerOr, text, type Loose } from '../reading';
 import { User } from '../people/user';
 
 const hasCoordinate = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
@@ -30,7 +31,7 @@ export class GeoLocation {
   start: number | null = null;
   end: number | null = null;
 
-  deserialize(json: Json): this | null {
+  deserialize(json: Loose<LocationJson>): this | null {
     if (!hasCoordinate(json?.latitude) || !hasCoordinate(json.longitude)) return null;
     this.latitude = String(json.latitude);
     this.longitude = String(json.longitude);

@@ -1,3 +1,10 @@
+import type {
+  LinkPreviewJson,
+  MessageJson,
+  MessageReactionJson,
+  MessageSeenByJson,
+  MessageTagJson,
+} from '@base/protocol/messages';
 import { MessageTypeEnum, MessageKindEnum } from '@base/protocol/chats';
 import { StringUtils } from '@base/text/string-utils';
 import { Chat } from './chat';
@@ -14,6 +21,7 @@ import {
   time,
   timeOrNone,
   type Json,
+  type Loose,
 } from '../reading';
 import { User } from '../people/user';
 
@@ -42,7 +50,7 @@ export class LinkPreview {
   /** the address as it is in the message */
   requestedUrl = '';
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<LinkPreviewJson>): this {
     this.id = integerOr(json.id, 0);
     this.title = text(json.title);
     this.description = text(json.description);
@@ -57,7 +65,7 @@ export class MessageTag {
   id = 0;
   name = '';
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<MessageTagJson>): this {
     this.id = integerOr(json.id, 0);
     this.name = text(json.name);
     return this;
@@ -71,7 +79,7 @@ export class MessageReaction {
   createdAt: Date | null = null;
   likedAt: Date | null = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<MessageReactionJson>): this {
     this.id = integerOr(json.id, null);
     this.user = new User().deserialize(json.user);
     this.emoji = text(json.emoji);
@@ -90,7 +98,7 @@ export class MessageSeenBy {
   deleted = false;
   time = new Date(NaN);
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<MessageSeenByJson>): this {
     this.id = integerOr(json.user_id, 0);
     this.firstName = text(json.first_name);
     this.lastName = text(json.last_name);
@@ -165,7 +173,7 @@ export class Message {
   translated = false;
   translatedText?: string;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<MessageJson>): this {
     this.id = integerOr(json.id, 0);
     this.conversation_id = integerOr(json.conversation_id, null);
     this.channel_id = integerOr(json.channel_id, null);
