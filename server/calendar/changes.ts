@@ -1,3 +1,4 @@
+import type { CalendarEventJson } from '../../client/base/protocol/calendar';
 import { tellChange } from '../chats/events';
 import { addChatEvent } from '../chats/messages';
 import { unixNow } from '../kernel/clock';
@@ -20,7 +21,7 @@ export function tell(
   event: StoredEvent,
   isNews = false,
 ): void {
-  tellChange(call, userIds, change, 'event', (viewer) => ({
+  tellChange(call, userIds, change, 'event', (viewer): CalendarEventJson => ({
     ...eventView(viewer, event),
     create_notification: isNews,
   }));

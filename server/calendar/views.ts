@@ -1,3 +1,5 @@
+import type { CalendarEventJson } from '../../client/base/protocol/calendar';
+import type { ChannelJson } from '../../client/base/protocol/chats';
 import { maySeeChannel } from '../chats/access';
 import { memberIdsOf, placeOfChat, type ChannelRecord } from '../chats/tables';
 import type { Viewer } from '../chats/views';
@@ -9,7 +11,10 @@ import type { StoredEvent } from './tables';
 const digit = (value: boolean) => (value ? '1' : '0');
 
 /** What names a channel in the calendar, without its keys and counters. */
-export const channelLabelView = ({ state }: Viewer, channel: Readonly<ChannelRecord>) => ({
+export const channelLabelView = (
+  { state }: Viewer,
+  channel: Readonly<ChannelRecord>,
+): Partial<ChannelJson> => ({
   id: channel.id,
   type: channel.type,
   name: channel.name,
@@ -19,7 +24,7 @@ export const channelLabelView = ({ state }: Viewer, channel: Readonly<ChannelRec
 });
 
 /** A series has the times of its first date. Invited channels that the viewer may not find stay unnamed. */
-export function eventView(viewer: Viewer, event: StoredEvent) {
+export function eventView(viewer: Viewer, event: StoredEvent): CalendarEventJson {
   const { state, user } = viewer;
   const { id, type, name, location, description, start, end, repeat, repeat_end, last_modified } = event;
   const person = (userId: number | null) => {
@@ -52,7 +57,11 @@ export function eventView(viewer: Viewer, event: StoredEvent) {
 }
 
 /** An event on each of these dates. Only the first names the people who are invited, as there may be hundreds of both. */
-export function datesView(viewer: Viewer, event: StoredEvent, [first, ...further]: readonly Span[]) {
+export function datesView(
+  viewer: Viewer,
+  event: StoredEvent,
+  [first, ...further]: readonly Span[],
+): CalendarEventJson[] {
   if (!first) return [];
   const view = eventView(viewer, event);
   const invites = viewer.state.eventInvitesByEvent

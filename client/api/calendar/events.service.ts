@@ -1,8 +1,9 @@
+import type { CalendarEventJson } from '@base/protocol/calendar';
 import { Injectable, inject, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import type { Permissions } from '@core/models/company/permissions';
-import { integer, listOf, listOfValues, type Json } from '@core/models/reading';
+import { integer, listOf, listOfValues, type Json, type Loose } from '@core/models/reading';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService } from '@core/request/base-api.service';
 import { json } from '@core/request/form';
@@ -46,7 +47,7 @@ export class EventsService extends BaseApiService {
   }
 
   /** The event's record as the server sends it. */
-  detail(ids: number | readonly number[]): Observable<Json | ApiError> {
+  detail(ids: number | readonly number[]): Observable<Loose<CalendarEventJson> | ApiError> {
     return this.call('/events/details', { event_ids: json(ids) }, (p) => done(p) && required(p.events?.[0]));
   }
 

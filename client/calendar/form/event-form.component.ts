@@ -227,7 +227,7 @@ export class EventFormComponent {
   private async save(wanted: CalendarEvent, author: Author): Promise<unknown> {
     const opened = this.event();
     if (!opened) return this.create(wanted, author);
-    const record: unknown = orGone(await firstValueFrom(this.api.detail(opened.id!)));
+    const record = orGone(await firstValueFrom(this.api.detail(opened.id!)));
     if (record instanceof ApiError) return record;
     const latest = new CalendarEvent().deserialize(record);
     const edits = await this.edits.layOver({

@@ -38,7 +38,7 @@ export class EventActionsService {
   /** The form gets the event as it is stored: a series with its first date, and every invitee. */
   async edit({ id }: CalendarEvent): Promise<void> {
     const request = ++this.newestEdit;
-    const record: unknown = await this.query(this.api.detail(id!));
+    const record = await this.query(this.api.detail(id!));
     if (record instanceof ApiError) return this.fail('dashboard.calendar.failure.open');
     const event = new CalendarEvent().deserialize(record);
     const members = await this.query(getMembersFromInvites(event, this.users));

@@ -1,6 +1,17 @@
+import type { CalendarEventJson, EventInviteJson } from '@base/protocol/calendar';
 import { CalendarEventType, EventRepeatOption } from '@base/protocol/states';
 import { Chat } from '../chats/chat';
-import { integer, integerOr, listOf, listOfValues, model, setting, text, type Json } from '../reading';
+import {
+  integer,
+  integerOr,
+  listOf,
+  listOfValues,
+  model,
+  setting,
+  text,
+  type Json,
+  type Loose,
+} from '../reading';
 import { User } from '../people/user';
 export { CalendarEventType } from '@base/protocol/states';
 
@@ -55,7 +66,7 @@ export class CalendarEvent {
   endHours: number | null = null;
   endMinutes: number | null = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<CalendarEventJson>): this {
     this.id = integer(json.id);
     this.name = text(json.name);
     this.description = text(json.description);
@@ -74,7 +85,7 @@ export class CalendarEvent {
     this.daylightSaving = json.created_dst === '1';
     this.noNotifications = setting(json.no_notification);
     this.members = listOf(User, json.members);
-    this.invites = listOfValues<Json>(json.invites).map((invite) => ({
+    this.invites = listOfValues<Loose<EventInviteJson>>(json.invites).map((invite) => ({
       id: integerOr(invite.id, 0),
       created: integer(invite.created),
       responded: integer(invite.responded),
