@@ -1,4 +1,4 @@
-import { SurveyInviteType } from '@base/protocol/states';
+import { SurveyInviteType, type SurveyListConstraint } from '@base/protocol/states';
 import { Injectable, inject } from '@angular/core';
 import { listOf, listOfValues, model, type Json } from '@core/models/reading';
 import { Survey, SurveyAnswer, SurveyDetails, type SurveyQuestion } from '@core/models/surveys/survey';
@@ -8,14 +8,7 @@ import { json } from '@core/request/form';
 import { BehaviorSubject, Subject, map, shareReplay, tap, type Observable, type Subscription } from 'rxjs';
 import { PollEdits } from './poll-edits';
 import { done, holds, success } from '../success';
-export { SurveyInviteType } from '@base/protocol/states';
-
-/** The tabs of the surveys page. */
-export enum SurveyListConstraint {
-  createdByAndNotArchived = 'created_by_and_not_archived',
-  invitedAndNotArchived = 'invited_and_not_archived',
-  archivedOrOver = 'archived_or_over',
-}
+export { SurveyInviteType, SurveyListConstraint } from '@base/protocol/states';
 
 /** Both null before the first listing. */
 export interface SurveyListState {

@@ -37,6 +37,13 @@ export enum SurveyInviteType {
   Channels = 'channels',
 }
 
+/** Which surveys are listed: the tabs of their page. */
+export enum SurveyListConstraint {
+  createdByAndNotArchived = 'created_by_and_not_archived',
+  invitedAndNotArchived = 'invited_and_not_archived',
+  archivedOrOver = 'archived_or_over',
+}
+
 export enum KeyFormat {
   PEM = 'pem',
   JWK = 'jwk',

@@ -42,7 +42,7 @@ export class BroadcastOutboxService {
   readonly sent$ = new Subject<Outgoing>();
   /** Until a text may be sent again, to any list. */
   readonly secondsRemaining = signal(0);
-  private readonly drafts = new PersistedCollection<string>(StorageKey.BroadcastDrafts);
+  private readonly drafts = new PersistedCollection(StorageKey.BroadcastDrafts);
   private readonly outgoing = signal<readonly Pending[]>(
     this.unsent.broadcasts().map((entry) => {
       entry.message.broadcast = true;

@@ -6,19 +6,13 @@ import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { integerOr, text } from '@core/models/reading';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { ApiError } from '@core/request/api-error';
+import type { EventFilterCriteria } from '@core/session/ui-settings';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { selectActiveCompanyId, selectCompanies } from '@core/store/companies';
 import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
 import { Store } from '@ngrx/store';
 import { debounceTime, merge, Subject, switchMap, tap } from 'rxjs';
-
-/** Which events the calendar shows. The maps go by id; what they do not name is shown. */
-export interface EventFilterCriteria {
-  privateEvents: boolean;
-  channels: Record<string, boolean>;
-  companies: Record<string, boolean>;
-}
 
 export type FilterGroup = 'channels' | 'companies';
 

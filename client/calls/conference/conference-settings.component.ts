@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, inject, output } from '@angular/core';
-import type { PreferredDevices } from '@core/session/tolvarin.service';
+import type { PreferredDevices } from '@core/session/ui-settings';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { DeviceSettingsComponent } from '@widgets/media/device-settings.component';
 import { ConferenceService } from './conference.service';

@@ -7,7 +7,7 @@ import type { ChatTypeEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { BrowserSupportService } from '@core/services/browser-support.service';
-import type { PreferredDevices } from '@core/session/tolvarin.service';
+import type { PreferredDevices } from '@core/session/ui-settings';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { trackReferencesObservable } from '@livekit/components-core';

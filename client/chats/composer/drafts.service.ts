@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { askToStay } from '@base/leave-page';
-import { type ChatReference, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
-import { joinContents } from '@core/models/chats/editor-document';
+import { type ChatReference, chatKey } from '@core/models/chats/chat';
+import { joinContents, type MessageStore } from '@core/models/chats/editor-document';
 import { Message } from '@core/models/chats/message';
 import { EncryptedLocalStorage, entryName } from '@core/storage/encrypted-local-storage';
 import { persistedField } from '@core/storage/persisted-field';
@@ -9,9 +9,6 @@ import { StorageKey } from '@core/storage/storage-keys';
 import { WRITINGS } from '@messaging/chats/returned-text.service';
 import { Subject } from 'rxjs';
 import { textOf } from './markdown-text';
-
-/** Contents of the editor by the id of their chat. */
-type MessageStore = Record<ChatTypeEnum.Channel | ChatTypeEnum.Conversation, Record<string, string>>;
 
 interface Draft {
   chat: ChatReference;
@@ -110,7 +107,7 @@ export class DraftsService {
 
   /** The next drafts of this window must not undo those of another one. */
   private async takeStored(): Promise<void> {
-    const stored = (await EncryptedLocalStorage.readStored(StorageKey.MessageStore)) as MessageStore | null;
+    const stored = await EncryptedLocalStorage.readStored(StorageKey.MessageStore);
     if (!stored) return;
     const former = this.messageStore;
     EncryptedLocalStorage.CACHE.set(StorageKey.MessageStore, stored);

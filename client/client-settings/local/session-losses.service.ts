@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { hasWords, readDocument } from '@core/models/chats/editor-document';
+import { hasWords, type MessageStore, readDocument } from '@core/models/chats/editor-document';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { hasStayingSession } from '@core/storage/encrypted-local-storage';
@@ -13,9 +13,6 @@ import { injectDialogs } from '@kit/modal/dialogs';
 import { UnsentMessagesService } from '@messaging/sending/unsent-messages.service';
 import { TranslateService } from '@ngx-translate/core';
 
-/** By the type and the id of their chat. */
-type Drafts = Record<string, Record<string, string>>;
-
 /** What goes with the session on this device. */
 @Injectable()
 export class SessionLossesService {
@@ -27,8 +24,8 @@ export class SessionLossesService {
   private readonly transfers = inject(TransferActivityService);
   private readonly shell = inject(ShellBridgeService).shellBridge;
   private readonly translate = inject(TranslateService);
-  @persistedField(StorageKey.MessageStore) private accessor drafts: Drafts | null = null;
-  private readonly broadcastDrafts = new PersistedCollection<string>(StorageKey.BroadcastDrafts);
+  @persistedField(StorageKey.MessageStore) private accessor drafts: MessageStore | null = null;
+  private readonly broadcastDrafts = new PersistedCollection(StorageKey.BroadcastDrafts);
 
   /** For a change that ends the session: asks only if something would be lost. */
   async accept(): Promise<boolean> {

@@ -32,10 +32,11 @@ class Texts extends TranslateLoader {
     language === Language.AR ? arabic : language === 'xx' ? throwError(() => new Error('offline')) : of({});
 }
 
-async function openSession(stored: Partial<Record<StorageKey, unknown>> = {}) {
+async function openSession(stored: Record<string, unknown> = {}) {
   const file = `data:application/json,${encodeURIComponent(JSON.stringify(configured))}`;
   await loadSettings(file);
-  for (const [key, value] of Object.entries(stored)) EncryptedLocalStorage.CACHE.set(key, value);
+  for (const [key, value] of Object.entries(stored))
+    EncryptedLocalStorage.CACHE.set(key as StorageKey, value);
   TestBed.configureTestingModule({
     providers: [provideAppStore(), provideTranslateService({ loader: provideTranslateLoader(Texts) })],
   });

@@ -13,7 +13,12 @@ import { computePushUrl, defaultIceServers, defaultServerAddress, settings } fro
 import { removePlainLog } from '../logging/local-storage-logger';
 import { type ComponentLog, LOG } from '../logging/log';
 import { Company } from '../models/company/company';
-import { type ClientUISettings, defaultClientUISettings, OnDoubleClickEnum } from './ui-settings';
+import {
+  type ClientUISettings,
+  defaultClientUISettings,
+  OnDoubleClickEnum,
+  type PreferredDevices,
+} from './ui-settings';
 import { InternalCallState } from '../models/calls/call-state';
 import { ServerConfig } from '../models/server/server-config';
 import { User } from '../models/people/user';
@@ -21,7 +26,7 @@ import { UserSettings } from '../models/people/user-settings';
 import { EncryptedLocalStorage } from '../storage/encrypted-local-storage';
 import { keepIn } from '../storage/keep-in';
 import { persistedField } from '../storage/persisted-field';
-import { StorageKey } from '../storage/storage-keys';
+import { MachineSettings, StorageKey, ValuesOfAnyUser } from '../storage/storage-keys';
 import { selectActiveCompany } from '../store/companies';
 import { selectQuota } from '../store/quota';
 import { selectUserInfo } from '../store/user-info';
@@ -36,28 +41,6 @@ import { ShellBridgeService } from './shell-bridge.service';
 export const AppearanceMode = { Dark: 'dark', Default: 'default', Auto: 'auto' } as const;
 export type AppearanceMode = ClientUISettings['appearance'];
 
-export interface PreferredDevices {
-  audioInputId: string | null;
-  videoInputId: string | null;
-  audioOutputId: string | null;
-}
-
-/** How the machine is set up, whoever works on it. Without secrets. */
-const MACHINE_SETTINGS = [
-  StorageKey.BaseUrl,
-  StorageKey.UserLanguage,
-  StorageKey.ClientUISettings,
-  StorageKey.ActiveTheme,
-];
-/** These belong to the machine or its server. All other values are a user's own. */
-const VALUES_OF_ANY_USER = [
-  ...MACHINE_SETTINGS,
-  StorageKey.DeviceId,
-  StorageKey.ServerPublicKey,
-  StorageKey.ServerConfig,
-  StorageKey.Proxy,
-  StorageKey.UserName,
-];
 const MX_DEVICE_ID_LENGTH = 10;
 const GREETING_DELAY_MS = 5000;
 const STAY_LOGGED_IN = 'stayLoggedIn';
@@ -113,7 +96,6 @@ export class TolvarinService {
     videoInputId: null,
     audioOutputId: null,
   };
-  /** Volume in percent by the id of an audio output. */
   @persistedField(StorageKey.OutputVolumes) accessor outputVolumes: Record<string, number> = {};
   @persistedField(StorageKey.NotificationsDuringCall) accessor muteNotificationsDuringCall = true;
   @persistedField(StorageKey.CallStatus) accessor callState = InternalCallState.Idle;
@@ -133,7 +115,6 @@ export class TolvarinService {
   @persistedField(StorageKey.Token) accessor token = '';
   @persistedField(StorageKey.EncryptionEnabled) accessor encryptionEnabled = false;
   @persistedField(StorageKey.ActiveTheme) accessor theme: 'default' | 'dark' = 'default';
-  /** Milliseconds since 1970. */
   @persistedField(StorageKey.LastNoticeCheckDate) accessor lastNoticeCheckDate = 0;
   @persistedField(StorageKey.AlreadyShownNoticesIds) accessor alreadyShownNoticesIds: number[] = [];
   @persistedField(StorageKey.DeviceId) private accessor storedDeviceId: string | undefined;
@@ -322,7 +303,7 @@ export class TolvarinService {
   async reset(): Promise<void> {
     this.ended$.next();
     const deviceKeysGone = this.deleteCryptoDatabase();
-    EncryptedLocalStorage.reset(...MACHINE_SETTINGS);
+    EncryptedLocalStorage.reset(...Object.values(MachineSettings));
     sessionStorage.removeItem(WINDOW_COMPANY);
     console.log('[INFO] TolvarinService resetting client.');
     this.storedProxy = this.defaultProxy;
@@ -332,7 +313,7 @@ export class TolvarinService {
   /** For somebody who signs in where the last user has not logged out. Reload the page before they work in it. */
   async forgetUser(): Promise<void> {
     await this.deleteCryptoDatabase();
-    EncryptedLocalStorage.forget(...VALUES_OF_ANY_USER);
+    EncryptedLocalStorage.forget(...Object.values(ValuesOfAnyUser));
     await this.deleteSharedData();
   }
 

@@ -4,6 +4,7 @@ import { Subject } from 'rxjs';
 import { IndexedDBService } from '../databases/indexed-db.service';
 import { IndexedDBDatabase } from '../databases/indexed-db-schema';
 import type { ShellBridge } from '@base/shell-bridge';
+import { Language } from '../session/language';
 import { PersistedValues } from './encrypted-local-storage';
 import { PersistedCollection } from './persisted-collection';
 import { persistedFieldIn } from './persisted-field';
@@ -83,17 +84,17 @@ it('stores the last of several quick writes, and forgets a value that was taken 
 it('keeps the values of a collection apart, so that windows do not undo each other', async () => {
   const [one, two] = [await openPage(), await openPage()].map(({ storage }) => ({
     storage,
-    drafts: new PersistedCollection<string>(StorageKey.UnsentMessages, storage),
+    drafts: new PersistedCollection(StorageKey.BroadcastDrafts, storage),
   }));
   void one.drafts.set('a', 'of one');
   void two.drafts.set('b', 'of two');
   void two.drafts.set('c', 'sent at once');
   two.drafts.delete('c');
-  await Promise.all([written(`${StorageKey.UnsentMessages}/a`), written(`${StorageKey.UnsentMessages}/b`)]);
+  await Promise.all([written(`${StorageKey.BroadcastDrafts}/a`), written(`${StorageKey.BroadcastDrafts}/b`)]);
   expect(stores()).not.toContain('of one');
 
   const { storage } = await openPage();
-  const drafts = new PersistedCollection<string>(StorageKey.UnsentMessages, storage);
+  const drafts = new PersistedCollection(StorageKey.BroadcastDrafts, storage);
   expect(drafts.values().sort()).toEqual(['of one', 'of two']);
   storage.changeStorage(sessionStorage);
   expect(Object.keys(localStorage)).toEqual([]);
@@ -103,12 +104,12 @@ it('keeps the values of a collection apart, so that windows do not undo each oth
 
 it('hides from the next user what the last one left, but keeps what belongs to the machine', async () => {
   const { storage, fields } = await openPage();
-  const drafts = new PersistedCollection<string>(StorageKey.UnsentMessages, storage);
+  const drafts = new PersistedCollection(StorageKey.BroadcastDrafts, storage);
   void drafts.set('a', 'private');
   fields.name = 'ada';
   fields.notices = [7];
   await storage.setLSVAr(StorageKey.PrivateKey, 'key');
-  const late = storage.setLSVAr(StorageKey.MessageStore, 'late draft');
+  const late = storage.setLSVAr(StorageKey.Token, 'late');
   storage.forget(StorageKey.UserName);
   expect([fields.name, fields.notices, drafts.values()]).toEqual(['ada', [], []]);
   fields.secret = 'next';
@@ -117,7 +118,7 @@ it('hides from the next user what the last one left, but keeps what belongs to t
   const next = await openPage();
   expect([next.fields.name, next.fields.secret, next.fields.notices]).toEqual(['ada', 'next', []]);
   expect([...next.storage.CACHE.values()]).not.toContain('key');
-  expect(stores()).not.toContain(StorageKey.MessageStore);
+  expect(stores()).not.toContain(StorageKey.Token);
 });
 
 it('leaves nothing behind at logout, not even what was being written', async () => {
@@ -126,7 +127,7 @@ it('leaves nothing behind at logout, not even what was being written', async () 
   await written();
   const late = storage.setLSVAr(StorageKey.PrivateKey, 'late');
   storage.reset();
-  await Promise.all([late, storage.setLSVAr(StorageKey.UserInfo, { id: 1 })]);
+  await Promise.all([late, storage.setLSVAr(StorageKey.Token, 'a token')]);
   expect(Object.keys(localStorage)).toEqual([]);
   expect(fields.secret).toBeUndefined();
   expect(fields.name).toBe('nobody');
@@ -135,7 +136,7 @@ it('leaves nothing behind at logout, not even what was being written', async () 
 it('hands the settings of the machine from a logout to the next page, unless others are stored by then', async () => {
   const { storage, databases } = await openPage();
   await storage.setLSVAr(StorageKey.ClientSecret, 'session');
-  await storage.setLSVAr(StorageKey.UserLanguage, 'ar');
+  await storage.setLSVAr(StorageKey.UserLanguage, Language.AR);
   storage.reset(StorageKey.UserLanguage, StorageKey.BaseUrl);
   await databases.deleteAll();
   expect(stores()).not.toContain('session');
@@ -143,7 +144,7 @@ it('hands the settings of the machine from a logout to the next page, unless oth
   const next = await openPage();
   expect([...next.storage.CACHE.entries()]).toContainEqual([StorageKey.UserLanguage, 'ar']);
   expect(next.fields.secret).toBeUndefined();
-  await next.storage.setLSVAr(StorageKey.UserLanguage, 'de');
+  await next.storage.setLSVAr(StorageKey.UserLanguage, Language.DE);
   sessionStorage.setItem('keptSettings', JSON.stringify({ [StorageKey.UserLanguage]: 'ar' }));
   expect((await openPage()).storage.CACHE.get(StorageKey.UserLanguage)).toBe('de');
   expect(Object.keys(sessionStorage)).toEqual([]);
@@ -199,9 +200,7 @@ it('logs out although a second window is open, which then neither writes nor wip
   await written();
   one.storage.reset();
   await one.databases.deleteAll();
-  await vi.waitFor(async () =>
-    expect(await two.storage.setLSVAr(StorageKey.UserInfo, { id: 1 })).toBe(false),
-  );
+  await vi.waitFor(async () => expect(await two.storage.setLSVAr(StorageKey.Token, 'a token')).toBe(false));
   expect(Object.keys(localStorage)).toEqual([]);
 
   const next = await openPage();
@@ -216,8 +215,8 @@ it('keeps the session of one window when another, with a session of its own, log
   one.storage.changeStorage(sessionStorage);
   const two = new IndexedDBService();
   await two.deleteAll(IndexedDBDatabase.BaseDB);
-  expect(await one.storage.setLSVAr(StorageKey.MessageStore, 'a draft')).toBe(true);
-  expect((await openPage()).storage.CACHE.get(StorageKey.MessageStore)).toBe('a draft');
+  expect(await one.storage.setLSVAr(StorageKey.Token, 'a token')).toBe(true);
+  expect((await openPage()).storage.CACHE.get(StorageKey.Token)).toBe('a token');
 });
 
 it('encrypts what older versions left in the clear, unless a newer value exists', async () => {
@@ -259,8 +258,8 @@ it('reads the client key of early desktop versions once, and its own values with
 
 it('stops writing when somebody else has signed in in another window, whose values it then leaves alone', async () => {
   const [former, next] = [await openPage(), await openPage()];
-  await former.storage.setLSVAr(StorageKey.UserInfo, { id: 1 });
-  expect(await next.storage.readStored(StorageKey.UserInfo)).toEqual({ id: 1 });
+  await former.storage.setLSVAr(StorageKey.Token, 'a token');
+  expect(await next.storage.readStored(StorageKey.Token)).toBe('a token');
   next.storage.forget();
   await next.databases.deleteAll(IndexedDBDatabase.BaseDB);
   await next.storage.setLSVAr(StorageKey.ClientSecret, 'next session');

@@ -14,7 +14,7 @@ const TEST_TEXT = 'tolvarin';
 const STAY_LOGGED_IN = 'stayLoggedIn';
 /** Settings of the machine, on their way from a logout to the next page, which has another key. */
 const KEPT_SETTINGS = 'keptSettings';
-const KEY_LIST = Object.values(StorageKey);
+const KEY_LIST: StorageKey[] = Object.values(StorageKey);
 
 /** Under which the web store keeps a value. */
 export const entryName = (key: string) => `__ENC__${key}`;
@@ -23,11 +23,16 @@ export const entryName = (key: string) => `__ENC__${key}`;
 export const hasStayingSession = () => localStorage.getItem(entryName(StorageKey.ClientSecret)) !== null;
 
 /** The fixed keys and those of collections, which are made at run time: the collection's key, a slash and a name. */
-const keysIn = (...stores: Storage[]): string[] => {
+const keysIn = (...stores: Storage[]): StorageKey[] => {
   const entries = new Set(stores.flatMap((store) => Object.keys(store)));
   const made = [...entries].filter((name) => name.startsWith(entryName('')) && name.includes('/'));
-  return [...KEY_LIST, ...made.map((name) => name.slice(entryName('').length))];
+  return [...KEY_LIST, ...made.map((name) => name.slice(entryName('').length) as StorageKey)];
 };
+
+interface ValuesByKey extends Map<StorageKey, unknown> {
+  get<T>(key: StorageKey<T>): T | null | undefined;
+  set<T>(key: StorageKey<T>, value: NoInfer<T> | null | undefined): this;
+}
 
 /**
  * The values that survive a restart. Reads are answered from memory, which is filled once at the start; writes change
@@ -35,15 +40,15 @@ const keysIn = (...stores: Storage[]): string[] => {
  * the clear, and what an earlier run has stored stays for a later one that has the key again.
  */
 export class PersistedValues {
-  readonly CACHE = new Map<string, any>();
+  readonly CACHE: ValuesByKey = new Map<StorageKey, any>();
   /** Declared initial values, which a reset brings back. */
-  readonly DEFAULT_VALUES = new Map<string, unknown>();
+  readonly DEFAULT_VALUES = new Map<StorageKey, unknown>();
   /** Local storage, or the window's session storage for a user who doesn't stay signed in. */
   activeStorage: Storage;
 
   private key: CryptoKey | undefined;
   /** The newest write of each value. A slower older one, or one from before a reset, finds itself replaced and stops. */
-  private readonly newest = new Map<string, symbol>();
+  private readonly newest = new Map<StorageKey, symbol>();
   private writing: Promise<unknown> = Promise.resolve();
   /** Another window has logged out or in as somebody else: the store is no longer this window's to write or to wipe. */
   private loggedOutElsewhere = false;
@@ -80,7 +85,7 @@ export class PersistedValues {
   }
 
   /** Keeps a value; none removes it. Answers whether the web store has taken it, or is given a newer one. */
-  setLSVAr(key: string, value: unknown): Promise<boolean> {
+  setLSVAr<T>(key: StorageKey<T>, value: NoInfer<T> | null | undefined): Promise<boolean> {
     const write = this.write(key, value);
     this.writing = Promise.all([this.writing, write]).then(() => undefined);
     return write;
@@ -92,21 +97,21 @@ export class PersistedValues {
   }
 
   /** A value as the web store has it now; another window may have written it since this one was opened. */
-  async readStored(key: StorageKey): Promise<any> {
+  async readStored<T>(key: StorageKey<T>): Promise<T | null | undefined> {
     const entry = this.activeStorage.getItem(entryName(key));
     if (!entry || !this.key) return this.CACHE.get(key);
     return decrypt(entry, this.key).then(parse, () => undefined);
   }
 
   /** Forgets a value and its key; a write that is still under way finds itself replaced. */
-  remove(key: string): void {
+  remove(key: StorageKey): void {
     this.CACHE.delete(key);
     this.newest.delete(key);
     if (this.key) this.activeStorage.removeItem(entryName(key));
   }
 
   /** A declared initial value yields to a stored one. */
-  setDefault(key: string, value: unknown): void {
+  setDefault<T>(key: StorageKey<T>, value: NoInfer<T> | null): void {
     this.DEFAULT_VALUES.set(key, value);
     if ((this.CACHE.get(key) ?? null) === null) void this.setLSVAr(key, value);
   }
@@ -127,8 +132,8 @@ export class PersistedValues {
 
   /** Wipes every value but the spared ones. The page is reloaded afterwards; until then the initial values serve. */
   forget(...spared: StorageKey[]): void {
-    for (const key of new Set<string>([...keysIn(this.activeStorage), ...this.CACHE.keys()])) {
-      if (spared.some((name) => name === key)) continue;
+    for (const key of new Set([...keysIn(this.activeStorage), ...this.CACHE.keys()])) {
+      if (spared.includes(key)) continue;
       this.remove(key);
       if (this.DEFAULT_VALUES.has(key)) this.CACHE.set(key, this.DEFAULT_VALUES.get(key));
     }
@@ -151,7 +156,7 @@ export class PersistedValues {
     if (kept.length) keepIn(this.session, KEPT_SETTINGS, settings);
   }
 
-  private async write(key: string, value: unknown): Promise<boolean> {
+  private async write(key: StorageKey, value: unknown): Promise<boolean> {
     this.CACHE.set(key, value);
     if (!this.key) return false;
     const write = Symbol(key);
@@ -171,9 +176,9 @@ export class PersistedValues {
   }
 
   private takeKeptSettings(): void {
-    const settings = parse(this.session.getItem(KEPT_SETTINGS) ?? '{}') as Record<string, unknown>;
+    const settings = Object.entries(parse(this.session.getItem(KEPT_SETTINGS) ?? '{}'));
     this.session.removeItem(KEPT_SETTINGS);
-    for (const [key, value] of Object.entries(settings))
+    for (const [key, value] of settings as [StorageKey, unknown][])
       if (!this.CACHE.has(key)) void this.setLSVAr(key, value);
   }
 
@@ -229,7 +234,7 @@ export class PersistedValues {
   private async convertClientSecret(machineId: string): Promise<void> {
     if (this.activeStorage.getItem(CLIENT_SECRET_CONVERTED) !== null) return;
     try {
-      const [secret, iv] = [StorageKey.ClientSecret, StorageKey.Iv].map((key) => this.CACHE.get(key));
+      const [secret, iv] = [StorageKey.ClientSecret, StorageKey.Iv].map((key) => this.CACHE.get(key)!);
       await this.setLSVAr(StorageKey.ClientSecret, await decryptOldClientSecret(secret, iv, machineId));
       keepIn(this.activeStorage, CLIENT_SECRET_CONVERTED, '1');
       console.log('[LS] Finished migrating old clientSecret.');

@@ -9,7 +9,7 @@ export class PersistedCollection<T> {
   private readonly prefix: string;
 
   constructor(
-    key: StorageKey,
+    key: StorageKey<T>,
     private readonly storage = EncryptedLocalStorage,
   ) {
     this.prefix = `${key}/`;
@@ -23,15 +23,19 @@ export class PersistedCollection<T> {
   }
 
   get(name: string): T | undefined {
-    return this.storage.CACHE.get(this.prefix + name) as T | undefined;
+    return this.storage.CACHE.get(this.keyOf(name)) ?? undefined;
   }
 
   /** Answers like `setLSVAr`. */
   set(name: string, value: T): Promise<boolean> {
-    return this.storage.setLSVAr(this.prefix + name, value);
+    return this.storage.setLSVAr(this.keyOf(name), value);
   }
 
   delete(name: string): void {
-    this.storage.remove(this.prefix + name);
+    this.storage.remove(this.keyOf(name));
+  }
+
+  private keyOf(name: string): StorageKey<T> {
+    return (this.prefix + name) as StorageKey<T>;
   }
 }

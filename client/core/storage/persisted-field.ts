@@ -7,12 +7,12 @@ import type { StorageKey } from './storage-keys';
  */
 export const persistedFieldIn =
   (storage: PersistedValues) =>
-  (key: StorageKey) =>
-  <This, Value>(
+  <T>(key: StorageKey<T>) =>
+  <This, Value extends T | null | undefined>(
     _target: ClassAccessorDecoratorTarget<This, Value>,
     _context: ClassAccessorDecoratorContext<This, Value>,
-  ): ClassAccessorDecoratorResult<This, Value> => ({
-    get: () => storage.CACHE.get(key) as Value,
+  ): ClassAccessorDecoratorResult<This, T | Value> => ({
+    get: () => storage.CACHE.get(key) as T | Value,
     set: (value) => void storage.setLSVAr(key, value),
     init: (value) => {
       if (value !== undefined) storage.setDefault(key, value);

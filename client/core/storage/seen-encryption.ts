@@ -26,8 +26,7 @@ export function isKeyOfChat(wrappedKey: string, chat: string): boolean {
   return !owner || owner === chat;
 }
 
-const seen = () =>
-  (EncryptedLocalStorage.CACHE.get(StorageKey.SeenEncryption) ?? {}) as Record<string, string | 1>;
+const seen = () => EncryptedLocalStorage.CACHE.get(StorageKey.SeenEncryption) ?? {};
 
 function note(name: string, value: string | 1): void {
   EncryptedLocalStorage.CACHE.set(StorageKey.SeenEncryption, Object.assign(seen(), { [name]: value }));
@@ -38,6 +37,6 @@ function note(name: string, value: string | 1): void {
 /** A list of thousands of chats is read in one go, and written once. */
 function write(): void {
   isWriting = false;
-  const known = EncryptedLocalStorage.CACHE.get(StorageKey.SeenEncryption) as unknown;
+  const known = EncryptedLocalStorage.CACHE.get(StorageKey.SeenEncryption);
   if (known) void EncryptedLocalStorage.setLSVAr(StorageKey.SeenEncryption, known);
 }

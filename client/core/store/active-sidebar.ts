@@ -18,6 +18,19 @@ export enum ActiveSidebarTypeEnum {
   Closed = '',
 }
 
+/** The panels beside an open chat. The values are stored. */
+export enum ChatSidebarType {
+  ChatInfo = 'chat-info',
+  ChatFiles = 'chat-files',
+  ChatMembers = 'chat-members',
+  ChatMembersRequested = 'chat-members-requested',
+  ChatMembersPending = 'chat-members-pending',
+  FlaggedMessages = 'flagged-messages',
+  ChatKeySignature = 'chat-key-signature',
+  WebhooksList = 'webhook-list',
+  CollaboardList = 'collaboard-list',
+}
+
 /** Opens a panel; null closes the open one. */
 export class SetActiveSidebarChatTypeAction implements PayloadAction {
   readonly type = 'SET_ACTIVE_SIDEBAR_CHAT_TYPE';

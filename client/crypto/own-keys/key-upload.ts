@@ -20,10 +20,7 @@ export class KeyUpload {
 
   /** The keys of an attempt that has not ended yet. */
   pendingFor(userId: number): UserKeySet | null {
-    const pending = this.storage.CACHE.get(StorageKey.PendingKeys) as {
-      userId: number;
-      keys: UserKeySet;
-    } | null;
+    const pending = this.storage.CACHE.get(StorageKey.PendingKeys);
     return pending?.userId === userId ? pending.keys : null;
   }
 

@@ -18,7 +18,10 @@ export type PairForms = Pick<KeyPairBundle, 'cryptoKeyPair' | 'jwks'>;
 type OwnKeyName = keyof LocalUserKeys;
 type StoredKey = JsonWebKey | string;
 
-const OWN_KEYS: Record<OwnKeyName, { entry: StorageKey; read: (jwk: StoredKey) => Promise<CryptoKey> }> = {
+const OWN_KEYS: Record<
+  OwnKeyName,
+  { entry: StorageKey<StoredKey>; read: (jwk: StoredKey) => Promise<CryptoKey> }
+> = {
   publicEncKey: { entry: StorageKey.PublicKey, read: SubtleCryptoWrapper.RSA_OAEP_PublicKeyFromJWK },
   privateEncKey: { entry: StorageKey.PrivateKey, read: SubtleCryptoWrapper.RSA_OAEP_PrivateKeyFromJWK },
   publicSigningKey: {
@@ -114,7 +117,7 @@ export class OwnKeys {
   }
 
   private stored(name: OwnKeyName): StoredKey | null {
-    return (this.storage.CACHE.get(OWN_KEYS[name].entry) as StoredKey | null | undefined) ?? null;
+    return this.storage.CACHE.get(OWN_KEYS[name].entry) ?? null;
   }
 
   private async ownKey(name: OwnKeyName): Promise<CryptoKey | null> {
@@ -156,7 +159,7 @@ export class OwnKeys {
   }
 
   private async readLegacyPrivateKey(hex: string): Promise<CryptoKey> {
-    const iv = SubtleCryptoWrapper.hexStr2Arr(this.storage.CACHE.get(StorageKey.Iv) as string);
+    const iv = SubtleCryptoWrapper.hexStr2Arr(this.storage.CACHE.get(StorageKey.Iv)!);
     const { key } = await SubtleCryptoWrapper.deriveAES_Key(
       AesMode.CBC,
       this.session.clientSecret ?? '',

@@ -67,7 +67,7 @@ export class SigningKeys {
 
   /** What came with the private encryption key tells which is the user's. */
   async isOwn(pair: KeyPairBundle): Promise<boolean> {
-    const stored = this.storage.CACHE.get(StorageKey.SigningFingerprint) as string | null | undefined;
+    const stored = this.storage.CACHE.get(StorageKey.SigningFingerprint);
     const known = await this.confirmedFingerprint(pair, stored ?? null);
     if (known && !stored) await this.storage.setLSVAr(StorageKey.SigningFingerprint, known);
     return !!known;

@@ -11,7 +11,6 @@ const PASSPHRASE_LENGTH = 32;
 @Injectable({ providedIn: 'root' })
 export class DeviceStorage {
   @persistedField(StorageKey.D2DLastRequestToken) accessor d2dLastRequestToken: string | null | undefined;
-  /** Milliseconds since 1970. */
   @persistedField(StorageKey.ForgetFallbackKeyTimestamp) accessor forgetFallbackKeyTimestamp:
     number | null | undefined;
   @persistedField(StorageKey.PicklePassphrase) private accessor picklePassphrase: string | undefined;
@@ -23,13 +22,15 @@ export class DeviceStorage {
    */
   async claimDatabase(): Promise<{ name: string; passphrase: string }> {
     return navigator.locks.request(IndexedDBDatabase.CryptoDB, async () => {
-      const stored = (key: StorageKey): Promise<string | undefined> => EncryptedLocalStorage.readStored(key);
+      const storage = EncryptedLocalStorage;
       const name =
-        (await stored(StorageKey.CryptoDatabase)) ?? `${IndexedDBDatabase.CryptoDB}-${getRandomString(16)}`;
-      const passphrase = (await stored(StorageKey.PicklePassphrase)) ?? getRandomString(PASSPHRASE_LENGTH);
+        (await storage.readStored(StorageKey.CryptoDatabase)) ??
+        `${IndexedDBDatabase.CryptoDB}-${getRandomString(16)}`;
+      const passphrase =
+        (await storage.readStored(StorageKey.PicklePassphrase)) ?? getRandomString(PASSPHRASE_LENGTH);
       if (this.databaseName !== name) this.databaseName = name;
       if (this.picklePassphrase !== passphrase) this.picklePassphrase = passphrase;
-      await EncryptedLocalStorage.allStored();
+      await storage.allStored();
       return { name, passphrase };
     });
   }

@@ -1,5 +1,7 @@
+import type { PaletteEntry } from '@core/session/ui-settings';
+
 /** The theme's palette variables with their built-in colours, as in `tokens.css`. */
-const builtInColors = {
+const builtInColors: Record<string, string> = {
   '--full-black-themed': '#000000',
   '--main-grey-themed': '#EAEBED',
   '--full-white-themed': '#FFFFFF',
@@ -42,15 +44,8 @@ const builtInColors = {
   '--black-900-75': '#1E1E1EBF',
 };
 
-export type ThemeColorVariable = keyof typeof builtInColors;
-
-export interface PaletteEntry {
-  propName: ThemeColorVariable;
-  hexCode: string;
-}
-
 export const builtInPalette = (): PaletteEntry[] =>
-  Object.entries(builtInColors).map(([name, hexCode]) => ({ propName: name as ThemeColorVariable, hexCode }));
+  Object.entries(builtInColors).map(([propName, hexCode]) => ({ propName, hexCode }));
 
 /** Whether a stored palette is of this version's size and changes any colour. */
 export const isCustomPalette = (stored: readonly PaletteEntry[]): boolean =>

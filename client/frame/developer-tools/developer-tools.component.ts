@@ -16,6 +16,7 @@ import { BrowserSupportService } from '@core/services/browser-support.service';
 import { DeveloperFlags, DeveloperToolsService } from '@core/services/developer-tools.service';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import type { PaletteEntry } from '@core/session/ui-settings';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -24,7 +25,7 @@ import { IconComponent } from '@kit/icon/icon.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { loadMessaging } from '@messaging/provide-messaging';
 import { filter, switchMap, take } from 'rxjs';
-import { builtInPalette, isCustomPalette, type PaletteEntry } from './color-palette';
+import { builtInPalette, isCustomPalette } from './color-palette';
 import { flagSwitches } from './flag-switches';
 
 const connectionEvents = new Set([

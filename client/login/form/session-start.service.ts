@@ -50,7 +50,7 @@ export class SessionStartService {
 
   /** A session can end without a logout, or run in another window. Ids count on one server only, so addresses do, too. */
   private async isLeftByAnother({ id, email }: User): Promise<boolean> {
-    const isOther = (former?: User) =>
+    const isOther = (former?: User | null) =>
       !!former?.id && (former.id !== id || (!!former.email && !!email && former.email !== email));
     return (
       isOther(this.session.userInfo) || isOther(await EncryptedLocalStorage.readStored(StorageKey.UserInfo))

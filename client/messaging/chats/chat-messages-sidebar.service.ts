@@ -3,22 +3,14 @@ import { NavigationEnd, Router } from '@angular/router';
 import { currentWindowWidth, isNarrow } from '@core/services/current-window-width';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
-import { SetActiveSidebarChatTypeAction, selectActiveSidebarType } from '@core/store/active-sidebar';
+import {
+  type ChatSidebarType,
+  SetActiveSidebarChatTypeAction,
+  selectActiveSidebarType,
+} from '@core/store/active-sidebar';
 import { Store } from '@ngrx/store';
 import { BehaviorSubject, filter } from 'rxjs';
-
-/** The panels beside an open chat. The values are stored. */
-export enum ChatSidebarType {
-  ChatInfo = 'chat-info',
-  ChatFiles = 'chat-files',
-  ChatMembers = 'chat-members',
-  ChatMembersRequested = 'chat-members-requested',
-  ChatMembersPending = 'chat-members-pending',
-  FlaggedMessages = 'flagged-messages',
-  ChatKeySignature = 'chat-key-signature',
-  WebhooksList = 'webhook-list',
-  CollaboardList = 'collaboard-list',
-}
+export { ChatSidebarType } from '@core/store/active-sidebar';
 
 /** Only a wide window has room for a panel beside the chat, as the style sheets of the panels say. */
 export const liesOverChat = computed(() => isNarrow() || currentWindowWidth() <= 1200);

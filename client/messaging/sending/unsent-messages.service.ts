@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { askToStay } from '@base/leave-page';
 import { type Chat, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { GeoLocation, Message } from '@core/models/chats/message';
+import { type Destination, keptFields, type UnsentMessage } from '@core/models/chats/unsent-message';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { entryName } from '@core/storage/encrypted-local-storage';
 import { PersistedCollection } from '@core/storage/persisted-collection';
@@ -10,43 +11,15 @@ import { StorageKey } from '@core/storage/storage-keys';
 import { Subject, debounceTime, map, startWith } from 'rxjs';
 import { makeOutgoingMessage } from './outgoing-message';
 
-const keptFields = [
-  'localId',
-  'type',
-  'text',
-  'metaInfo',
-  'microTime',
-  'verification',
-  'replyTo',
-  'isForwarded',
-  'hideLinks',
-  'lostFiles',
-] as const satisfies readonly (keyof Message)[];
-
 /** Most messages are out by then, and nobody needs to hear that they waited. */
 const USUAL_TIME_MS = 1000;
 const ENTRIES = entryName(`${StorageKey.UnsentMessages}/`);
-
-/** A chat or a broadcast list. */
-type Destination = ChatReference | { type: 'broadcast'; id: number };
-
-interface UnsentMessage {
-  /** Later ones have higher numbers, also those of one millisecond. */
-  order: number;
-  senderId: number;
-  chat: Destination;
-  chatName?: string;
-  /** The newest message there when this one was written, if that was known. */
-  newestId?: number;
-  position: Pick<GeoLocation, 'latitude' | 'longitude'> | null;
-  message: Pick<Message, (typeof keptFields)[number]>;
-}
 
 /** Keeps what the user wrote, encrypted on this device, until the server has it or they delete it. */
 @Injectable({ providedIn: 'root' })
 export class UnsentMessagesService {
   private readonly session = inject(TolvarinService);
-  private readonly stored = new PersistedCollection<UnsentMessage>(StorageKey.UnsentMessages);
+  private readonly stored = new PersistedCollection(StorageKey.UnsentMessages);
   private lastOrder = 0;
   /** Those that a full store has refused: they end with the page. */
   private readonly refused = new Set<string>();

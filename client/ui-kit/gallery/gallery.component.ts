@@ -91,7 +91,7 @@ export class GalleryComponent {
 
   constructor() {
     effect(() => {
-      this.themes.theme = this.theme() ?? 'default';
+      this.themes.theme = this.theme() === 'dark' ? 'dark' : 'default';
       this.root.className = this.themes.className;
     });
     effect(() => {

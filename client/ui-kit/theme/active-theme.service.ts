@@ -9,7 +9,7 @@ import { StorageKey } from '@core/storage/storage-keys';
 export class ActiveThemeService {
   private readonly overlays = inject(OverlayContainer);
 
-  @persistedField(StorageKey.ActiveTheme) accessor theme: string | undefined;
+  @persistedField(StorageKey.ActiveTheme) accessor theme: 'default' | 'dark' | undefined;
   private darkDialogs = 0;
 
   get isDark(): boolean {

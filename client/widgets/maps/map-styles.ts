@@ -1,15 +1,10 @@
-import { type Company, type CompanyMap, CompanyMapType } from '@core/models/company/company';
+import {
+  type Company,
+  type CompanyMap,
+  CompanyMapType,
+  type MapStyleOption,
+} from '@core/models/company/company';
 import type { StyleSpecification } from 'maplibre-gl';
-
-/** One style of one of an organisation's map servers. */
-export interface MapStyleOption {
-  /** Counts from 1 over all styles of all its servers. */
-  id: number;
-  name: string;
-  mapId: number;
-  path: string;
-  companyId: number;
-}
 
 /** The web address of a style, or a style document. */
 export type MapStyle = string | (StyleSpecification & { imports: never[] });

@@ -21,7 +21,7 @@ import { MenuDirective } from '@kit/menu/menu.directive';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import type { Map as Renderer } from 'maplibre-gl';
 import { type Coordinates, isSamePlace } from './coordinates';
-import type { MapStyleOption } from './map-styles';
+import type { MapStyleOption } from '@core/models/company/company';
 import { MapboxService } from './mapbox.service';
 
 export const DEFAULT_STARTING_ZOOM = 15;

@@ -1,13 +1,13 @@
 import { DOCUMENT, DestroyRef, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { MapConfig } from '@core/environment/map-config';
-import type { Company } from '@core/models/company/company';
+import type { Company, MapStyleOption } from '@core/models/company/company';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
 import { selectActiveCompany } from '@core/store/companies';
 import { Store } from '@ngrx/store';
 import { BehaviorSubject, filter } from 'rxjs';
-import { type MapStyle, type MapStyleOption, styleOptionsOf, tileAddress, tileStyle } from './map-styles';
+import { type MapStyle, styleOptionsOf, tileAddress, tileStyle } from './map-styles';
 
 /** Decides how maps look in the active organisation, and remembers the user's choice for each organisation. */
 @Injectable({ providedIn: 'root' })

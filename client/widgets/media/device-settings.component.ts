@@ -15,7 +15,8 @@ import {
   type MediaDeviceLists,
   type WebRTCSupport,
 } from '@core/services/browser-support.service';
-import { type PreferredDevices, TolvarinService } from '@core/session/tolvarin.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import type { PreferredDevices } from '@core/session/ui-settings';
 import { ButtonComponent } from '@kit/button/button.component';
 import { RangeTouchDirective } from '@kit/directives/range-touch.directive';
 import { CardComponent } from '@kit/panels/card.component';

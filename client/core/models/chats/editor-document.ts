@@ -3,6 +3,9 @@ export interface EditorDocument {
   ops: { insert: unknown; attributes?: Record<string, unknown> }[];
 }
 
+/** Drafts: contents of the editor, by the type and the id of their chat. */
+export type MessageStore = Record<'channel' | 'conversation', Record<string, string>>;
+
 export enum TextFormat {
   Bold = 'bold',
   Italic = 'italic',

@@ -62,6 +62,16 @@ export class CompanyMap {
   }
 }
 
+/** One style of one of the organisation's map servers. */
+export interface MapStyleOption {
+  /** Counts from 1 over all styles of all its servers. */
+  id: number;
+  name: string;
+  mapId: number;
+  path: string;
+  companyId: number;
+}
+
 /** What a new password must hold; see the password form. */
 export interface PasswordRestrictions {
   pw_restrictions?: boolean;
