@@ -50,6 +50,7 @@ export class CloudFolderSyncComponent {
   private readonly company = inject(Store).selectSignal(selectActiveCompany);
   private readonly lifetime = inject(DestroyRef);
 
+  protected readonly types = FolderType;
   protected readonly selectedSyncFolder = signal('');
   protected readonly errorMsg = signal<SyncError | null>(null);
   protected readonly isLoading = signal(false);
