@@ -27,7 +27,7 @@ export function expiredIn(state: State, chat: Chat): Message[] {
 export function storageTimes(state: State, chat: Chat): { normal: number; marked: number } {
   const companies = companiesOfChat(state, chat);
   const own = chat.kind === 'channel' ? chat.message_ttl : 0;
-  const longest = (key: string) => {
+  const longest = (key: 'ttl_content' | 'ttl_marked_content') => {
     const times = companies.map(({ settings }) =>
       Math.min(own || Number(settings[key]) || Infinity, Number(settings['ttl_server_content']) || Infinity),
     );

@@ -1,8 +1,9 @@
+import type { CompanySettingsJson, RoleJson } from '../../client/base/protocol/companies';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
-import type { CompanyRecord, MembershipRecord, RoleRecord } from './tables';
+import type { CompanyRecord, MembershipRecord } from './tables';
 
-const defaultCompanySettings: Record<string, unknown> = {
+const defaultCompanySettings: Omit<CompanySettingsJson, 'company_id' | 'status'> = {
   autostart: false,
   can_delete_messages: true,
   channelmanager_can_delete_messages: true,
@@ -78,7 +79,7 @@ export const createRole = (
   companyId: number,
   name: string,
   permissions: string[],
-): Readonly<RoleRecord> =>
+): Readonly<RoleJson> =>
   state.roles.add({
     company_id: companyId,
     name,

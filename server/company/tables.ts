@@ -1,3 +1,4 @@
+import type { CompanyMapJson, CompanySettingsJson, RoleJson } from '../../client/base/protocol/companies';
 import type { UserAttributeJson, UserStatusJson } from '../../client/base/protocol/people';
 import type { PermissionName } from '../../client/base/protocol/permissions';
 import { unixNow } from '../kernel/clock';
@@ -23,23 +24,12 @@ export interface CompanyRecord {
   features: string[];
   market?: { market: string; market_other: string };
   marketplace_modules: string[];
-  maps: Record<string, unknown>[];
+  maps: CompanyMapJson[];
   /** Everything that "/company/settings" answers besides the statuses. */
-  settings: Record<string, unknown>;
+  settings: Partial<CompanySettingsJson>;
   statuses: UserStatusJson[];
   /** What the organisation notes about its people besides their names. */
   user_attributes: Omit<UserAttributeJson, 'company_id'>[];
-}
-
-export interface RoleRecord {
-  id: number;
-  company_id: number;
-  name: string;
-  /** Names such as "create_channels". */
-  permissions: string[];
-  editable: boolean;
-  global: boolean;
-  time: number;
 }
 
 /** A user's place in an organisation. */
@@ -77,7 +67,7 @@ export interface GroupRecord {
 
 export function companyTables(store: Store) {
   const memberships = store.table<MembershipRecord>('memberships');
-  const roles = store.table<RoleRecord>('roles');
+  const roles = store.table<RoleJson>('roles');
   return {
     companies: store.table<CompanyRecord>('companies'),
     memberships,
@@ -112,17 +102,20 @@ export const companiesOf = (state: State, userId: number): Readonly<CompanyRecor
   currentMemberships(state, userId).map(({ company_id }) => state.companies.get(company_id)!);
 
 /** Whether one of the user's organisations has this setting switched on. */
-export const isAllowedBySome = (state: State, userId: number, setting: string): boolean =>
-  companiesOf(state, userId).some(({ settings }) => settings[setting]);
+export const isAllowedBySome = (
+  state: State,
+  userId: number,
+  setting: keyof CompanyRecord['settings'],
+): boolean => companiesOf(state, userId).some(({ settings }) => settings[setting]);
 
 /** Kilobytes: the most that one of the user's organisations grants. */
 export const quotaOf = (state: State, userId: number): number =>
   Math.max(0, ...companiesOf(state, userId).map(({ quota }) => quota));
 
 /** The roles that an organisation can give: its own, and the global ones of its manager's other organisations. */
-export function availableRoles(state: State, companyId: number): Readonly<RoleRecord>[] {
+export function availableRoles(state: State, companyId: number): Readonly<RoleJson>[] {
   const managerId = state.companies.get(companyId)?.manager_id;
-  const isShared = ({ global, company_id }: Readonly<RoleRecord>) =>
+  const isShared = ({ global, company_id }: Readonly<RoleJson>) =>
     global && company_id !== companyId && state.companies.get(company_id)?.manager_id === managerId;
   return [...state.rolesByCompany.get(companyId), ...state.roles.filter(isShared)];
 }

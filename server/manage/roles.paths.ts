@@ -1,9 +1,10 @@
+import type { RoleJson } from '../../client/base/protocol/companies';
 import { isDeepStrictEqual } from 'node:util';
 import { audit } from '../audit/audit';
 import { requirePermission } from '../company/access';
 import { createRole } from '../company/create';
 import { tellCompanyChanged } from '../company/events';
-import { availableRoles, membershipOf, type MembershipRecord, type RoleRecord } from '../company/tables';
+import { availableRoles, membershipOf, type MembershipRecord } from '../company/tables';
 import { boolean, integer, jsonTexts, optional, shortText } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
@@ -11,7 +12,7 @@ import type { State } from '../kernel/state';
 import { EDIT_ROLES as EDIT, holdersOf, mayHandOut, requireRoleEdit } from '../people/authority';
 import { isSameName } from './names';
 
-type Role = Readonly<RoleRecord>;
+type Role = Readonly<RoleJson>;
 
 const GLOBAL = 'admin_create_global_roles';
 

@@ -1,3 +1,4 @@
+import type { CompanySettingsJson, PasswordRestrictionsJson } from '../../client/base/protocol/companies';
 import { audit } from '../audit/audit';
 import { hasDomainRule, requirePermission } from '../company/access';
 import { tellCompanyChanged } from '../company/events';
@@ -66,7 +67,7 @@ const SETTINGS = new Map<string, Reader>(
     ttl_content: period,
     ttl_marked_content: period,
     ttl_server_content: period,
-  }),
+  } satisfies Partial<Record<keyof CompanySettingsJson | keyof PasswordRestrictionsJson, Reader>>),
 );
 
 path(
@@ -81,8 +82,8 @@ path(
     const company = call.state.companies.get(company_id)!;
 
     // The password rules are set one by one, and read as one record.
-    const change: CompanyRecord['settings'] = key.startsWith('pw_')
-      ? { password_restrictions: { ...(company.settings['password_restrictions'] as object), [key]: value } }
+    const change: Record<string, unknown> = key.startsWith('pw_')
+      ? { password_restrictions: { ...company.settings.password_restrictions, [key]: value } }
       : { [key]: value };
     const settings = { ...company.settings, ...change };
     if (STORAGE_TIMES.includes(key)) requireLongest(settings);
@@ -91,7 +92,7 @@ path(
     const [changed] = Object.keys(change);
     audit(call, company_id, 'companysetting', 'set_settings_key', {
       params: { key },
-      old: company.settings[changed],
+      old: company.settings[changed as keyof CompanySettingsJson],
       new: change[changed],
     });
     call.state.companies.update(company, { settings });

@@ -1,3 +1,4 @@
+import type { MarketplaceModuleTextsJson } from '../../client/base/protocol/companies';
 type Language = 'en' | 'de' | 'ar';
 
 /** A tool on offer, with its name and description in each language. */
@@ -174,7 +175,7 @@ const wording = {
 export const languageOf = (wanted: string): Language => (wanted === 'de' || wanted === 'ar' ? wanted : 'en');
 
 /** What an administrator reads before switching a tool on or off. */
-export function dialogTexts(tool: Tool, language: Language) {
+export function dialogTexts(tool: Tool, language: Language): MarketplaceModuleTextsJson {
   const [name, description] = tool[language];
   const { hint, thirdParty, about, question, consequence } = wording[language];
   return {

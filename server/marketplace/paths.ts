@@ -1,3 +1,4 @@
+import type { MarketplaceModuleJson } from '../../client/base/protocol/companies';
 import type { PermissionName } from '../../client/base/protocol/permissions';
 import { audit } from '../audit/audit';
 import { requirePermission } from '../company/access';
@@ -27,7 +28,7 @@ path(
     // Also shown before the feature is booked.
     requirePermission(call, company_id, 'admin_marketplace_access');
     const company = call.state.companies.get(company_id)!;
-    const modules = catalogue.map((tool) => {
+    const modules = catalogue.map((tool): MarketplaceModuleJson => {
       const [name, description] = tool[languageOf(language)];
       const activation = company.marketplace_modules.includes(tool.identifier)
         ? (call.state.toolActivations.get(`${company.id}/${tool.id}`) ?? {

@@ -20,7 +20,7 @@ const SETTINGS = [
   'membership_expired_notify_1',
   'membership_expired_notify_2',
   'membership_expired_notify_3',
-];
+] as const;
 
 /** Tells people, in the client and by mail, that their membership will end. Notices that are due together are one. */
 export function sendExpiryNotices(mailer: Mailer, memberships: readonly Membership[]): void {

@@ -1,12 +1,7 @@
+import type { RoleJson } from '../../client/base/protocol/companies';
 import type { PermissionName } from '../../client/base/protocol/permissions';
 import { requireAnyPermission, type Caller } from '../company/access';
-import {
-  availableRoles,
-  hasPermission,
-  permissionsOf,
-  type MembershipRecord,
-  type RoleRecord,
-} from '../company/tables';
+import { availableRoles, hasPermission, permissionsOf, type MembershipRecord } from '../company/tables';
 import type { Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
@@ -14,7 +9,7 @@ import { isActive, memberFrom, membersOfCompany, type Member } from './directory
 
 // Who may hand out which rights, and who may change whom.
 
-type Role = Readonly<RoleRecord>;
+type Role = Readonly<RoleJson>;
 type Membership = Readonly<MembershipRecord>;
 
 export const EDIT_ROLES = 'admin_edit_company_roles';

@@ -1,3 +1,4 @@
+import type { RegisterLinkJson } from '../../client/base/protocol/companies';
 import type { UserAttributeValueJson } from '../../client/base/protocol/people';
 import type { PermissionName } from '../../client/base/protocol/permissions';
 import {
@@ -256,7 +257,7 @@ function hasState(user: Readonly<UserRecord>, states: readonly string[] = ['acti
   return !states.length || states.some((state) => (state === 'active') === isActive(user));
 }
 
-function linkView(call: Call, link: Readonly<RegisterLinkRecord>) {
+function linkView(call: Call, link: Readonly<RegisterLinkRecord>): RegisterLinkJson {
   const user = call.state.users.get(link.user_id);
   return { ...link, user: user && userView(call, user), role: call.state.roles.get(link.role_id) };
 }

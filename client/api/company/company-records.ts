@@ -1,5 +1,6 @@
+import type { CompanyJson } from '@base/protocol/companies';
 import type { CompanySettings, PasswordRestrictions } from '@core/models/company/company';
-import { integerOr, text, type Json } from '@core/models/reading';
+import { integerOr, text, type Loose } from '@core/models/reading';
 
 /** An organisation in the list of all that the server holds. */
 export class CompanySummary {
@@ -7,7 +8,7 @@ export class CompanySummary {
   name = '';
   users = { active: 0, created: 0 };
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<CompanyJson>): this {
     this.id = integerOr(json.id, 0);
     this.name = text(json.name);
     this.users = json.users ?? this.users;

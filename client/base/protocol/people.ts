@@ -1,3 +1,5 @@
+import type { CompanySettingsJson, RoleJson } from './companies';
+
 // People as they travel. The server's views satisfy these records, and the client's models read them.
 // Times are unix seconds.
 
@@ -41,7 +43,7 @@ export interface UserJson {
   read_only?: boolean;
   membership_expiry?: number | null;
   group_ids?: number[];
-  roles?: readonly object[];
+  roles?: readonly RoleJson[];
   totp_active?: boolean;
   ldap_login?: 0 | 1;
 
@@ -55,7 +57,7 @@ export interface UserJson {
   permissions?: string[];
   marketplace_modules?: string[];
   /** Those of the organisation. */
-  settings?: object | null;
+  settings?: Partial<CompanySettingsJson> | null;
 
   // From other servers.
   companyId?: number;

@@ -1,3 +1,4 @@
+import type { CompanyJson, CompanyMapJson, CompanySettingsJson } from '@base/protocol/companies';
 import { onceEncrypted } from '../../storage/seen-encryption';
 import { CompanyFeaturesEnum, type MarketplaceToolsEnum } from '@base/protocol/companies';
 import type { UserStatusJson } from '@base/protocol/people';
@@ -49,7 +50,7 @@ export class CompanyMap {
   type = CompanyMapType.Tile;
   styles: { path: string; name: string }[] = [];
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<CompanyMapJson>): this {
     this.id = integerOr(json.id, 0);
     this.protocol = text(json.protocol);
     this.server = text(json.server);
@@ -154,7 +155,7 @@ export class CompanySettings extends Switches {
   /** days, may be a fraction */
   channel_message_ttl_default = 0;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<CompanySettingsJson>): this {
     if (!json) return this;
     for (const name of SWITCHES) this[name] = setting(json[name]);
     this.company_id = integer(json.company_id);
@@ -209,7 +210,7 @@ export class Company {
   permissions = new Permissions();
   hasAdminPermission = false;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<CompanyJson>): this {
     if (!json) return this;
     this.id = integerOr(json.id, 0);
     this.name = text(json.name);

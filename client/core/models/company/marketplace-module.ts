@@ -1,4 +1,5 @@
-import { integer, integerOr, listOfValues, text, type Json } from '../reading';
+import type { MarketplaceModuleJson, MarketplaceModuleTextsJson } from '@base/protocol/companies';
+import { integer, integerOr, listOfValues, text, type Loose } from '../reading';
 
 export class MarketplaceModule {
   id = 0;
@@ -19,7 +20,7 @@ export class MarketplaceModule {
   /** user id */
   activatedBy: number | null = null;
 
-  deserialize(json: Json): this | null {
+  deserialize(json: Loose<MarketplaceModuleJson>): this | null {
     if (!json) return null;
     this.id = integerOr(json.id, 0);
     this.identifier = text(json.identifier);
@@ -49,7 +50,7 @@ export class MarketplaceModuleTexts {
 
   constructor(readonly id: number) {}
 
-  deserialize(json: Json): this | null {
+  deserialize(json: Loose<MarketplaceModuleTextsJson>): this | null {
     if (!json) return null;
     this.disableBody = text(json.disable_body);
     this.disableHeadline = text(json.disable_headline);

@@ -1,5 +1,6 @@
+import type { RegisterLinkJson } from '@base/protocol/companies';
 import { Company } from './company';
-import { integerOr, text, time, timeOrNone, type Json } from '../reading';
+import { integerOr, text, time, timeOrNone, type Loose } from '../reading';
 import { Role } from './role';
 import { User } from '../people/user';
 
@@ -22,7 +23,7 @@ export class RegisterLink {
   usage = 0;
   expiry: Date | null = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<RegisterLinkJson>): this {
     this.id = integerOr(json.id, 0);
     this.key = text(json.key);
     this.company = new Company().deserialize(json.company);

@@ -1,6 +1,7 @@
+import type { RoleJson } from '@base/protocol/companies';
 import { StringUtils } from '@base/text/string-utils';
 import { Permissions } from './permissions';
-import { flag, integer, integerOr, text, time, type Json } from '../reading';
+import { flag, integer, integerOr, text, time, type Loose } from '../reading';
 
 export class Role {
   id = 0;
@@ -11,7 +12,7 @@ export class Role {
   permissions = new Permissions();
   time = new Date();
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<RoleJson>): this {
     if (!json) return this;
     this.id = integerOr(json.id, 0);
     this.editable = flag(json.editable);
