@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { fileURLToPath } from 'node:url';
 import { noteUse } from './auth/sign-in';
-import type { TurnServer } from './calls/tables';
+import type { TurnServerJson } from '../client/base/protocol/calls';
 import { requireMembership } from './company/access';
 import { type ConferenceEndpoint, ConferenceServer } from './conferences/conference-server';
 import { watchSeats } from './conferences/seats';
@@ -36,7 +36,7 @@ export interface ServerOptions {
   seed?: Seed;
   settings?: PageSettings;
   /** The relay for calls between networks that cannot reach each other. */
-  turnServer?: TurnServer;
+  turnServer?: TurnServerJson;
   /** A LiveKit server. Without one, conferences use a small relay that only this machine reaches. */
   conferenceEndpoint?: ConferenceEndpoint;
   /** Where refused forms, unknown paths and failures are logged; the console by default. */

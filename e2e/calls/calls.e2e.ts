@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import type { TurnServer } from '../../server/calls/tables';
+import type { TurnServerJson } from '../../client/base/protocol/calls';
 import { demoAccounts } from '../../server/demo/demo';
 import type { RunningServer } from '../../server/start';
 import { expectAccessible } from '../support/accessibility';
@@ -10,7 +10,7 @@ import { signIn } from '../support/sign-in';
 import { withTurnServer } from './turn-server';
 import { button, row } from '../support/steps';
 
-const test = base.extend<{ relay: TurnServer }>({
+const test = base.extend<{ relay: TurnServerJson }>({
   relay: ({ server }, use) => withTurnServer((relay) => use((server.state.turnServer = relay))),
 });
 test.use(withFakeDevices);

@@ -6,7 +6,7 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect } from '@playwright/test';
-import type { TurnServer } from '../../server/calls/tables';
+import type { TurnServerJson } from '../../client/base/protocol/calls';
 import { RELAY_PROGRAM, requirePrograms } from '../../tools/debian-packages';
 
 async function freePort(): Promise<number> {
@@ -24,7 +24,7 @@ const isListening = (port: number) =>
   });
 
 /** Runs coturn on the loopback interface for as long as `use` takes. */
-export async function withTurnServer(use: (server: TurnServer) => Promise<void>): Promise<void> {
+export async function withTurnServer(use: (server: TurnServerJson) => Promise<void>): Promise<void> {
   requirePrograms(RELAY_PROGRAM);
   const folder = mkdtempSync(join(tmpdir(), 'turn-'));
   const [port, username, password] = [await freePort(), 'test', randomUUID()];

@@ -1,3 +1,4 @@
+import type { ServerConfigJson } from '../../client/base/protocol/server';
 import { boolean, optional, shortText, text } from '../kernel/fields';
 import { type OpenCall, openPath, path } from '../kernel/path';
 import { Refusal, refuse } from '../kernel/refusal';
@@ -22,7 +23,7 @@ openPath('/auth/get_server_config', {}, ({ origin }) => ({
     supported_auth_methods: METHODS,
     mx_server_name: 'localhost',
     sync_rate_limits: null,
-  },
+  } satisfies ServerConfigJson,
 }));
 
 openPath('/auth/time', {}, () => ({ time: unixNow() }));

@@ -1,10 +1,10 @@
+import type { BackupJobJson } from '../../client/base/protocol/server';
 import { audit } from '../audit/audit';
 import { requireServerPermission } from '../company/access';
 import { integer, oneOf, optional, shortText, type Values } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import { withoutPassword } from '../kernel/unused-password';
-import type { BackupJobRecord } from './tables';
 
 const EDIT = 'admin_edit_backups';
 
@@ -56,12 +56,12 @@ path('/server/delete_backup', { backup_id: integer }, (call, { backup_id }) => {
   return allJobs(call);
 });
 
-function requireJob(call: Call, id: number): Readonly<BackupJobRecord> {
+function requireJob(call: Call, id: number): Readonly<BackupJobJson> {
   requireServerPermission(call, EDIT);
   return call.state.backupJobs.get(id) ?? refuse('invalid_value', 'There is no such backup job');
 }
 
-function readJob(form: Values<typeof jobFields>): Omit<BackupJobRecord, 'id'> {
+function readJob(form: Values<typeof jobFields>): Omit<BackupJobJson, 'id'> {
   if (![form.target, form.target_server, form.filename].every((value) => value.trim()))
     refuse('missing_values', 'Server, target path and file name are needed');
   if (!/^\d{1,4}$/.test(form.max_keep_old_backups))

@@ -1,3 +1,4 @@
+import type { BroadcastListJson, MessageJson } from '../../client/base/protocol/messages';
 import { requireContent, requireFiles } from '../chats/message-limits';
 import type { MessageRecord } from '../chats/tables';
 import { messageView } from '../chats/views';
@@ -26,7 +27,7 @@ import type { BroadcastListRecord } from './tables';
 
 type List = Readonly<BroadcastListRecord>;
 
-const listView = ({ state }: Call, list: List) => ({
+const listView = ({ state }: Call, list: List): BroadcastListJson => ({
   id: list.id,
   user_id: list.user_id,
   name: list.name,
@@ -35,7 +36,7 @@ const listView = ({ state }: Call, list: List) => ({
   member_count: recipientsOf(state, list).length,
 });
 
-const broadcastView = (call: Call, copy: Readonly<MessageRecord>) => ({
+const broadcastView = (call: Call, copy: Readonly<MessageRecord>): MessageJson => ({
   ...messageView(call, copy),
   conversation_id: 0,
 });

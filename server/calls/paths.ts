@@ -1,3 +1,4 @@
+import type { CallJson } from '../../client/base/protocol/calls';
 import { requireConversation } from '../chats/access';
 import { tellUnread } from '../chats/events';
 import { addChatEvent, markRead } from '../chats/messages';
@@ -33,7 +34,7 @@ function callableUsers(request: Call, conversationId: number) {
 const requireOwnCall = ({ state, user }: Call, id: number | undefined) =>
   findOwnCall(state, user.id, id) ?? refuse('no_permission', 'You have no access to this call');
 
-function callView(request: Call, call: Readonly<CallRecord>) {
+function callView(request: Call, call: Readonly<CallRecord>): CallJson {
   const { id, verification, type, created_at } = call;
   const [caller, callee] = partiesOf(call).map((userId) => {
     const user = request.state.users.get(userId);

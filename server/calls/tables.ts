@@ -1,3 +1,4 @@
+import type { CallJson, TurnServerJson } from '../../client/base/protocol/calls';
 import type { CallType } from '../../client/base/protocol/states';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
@@ -14,18 +15,10 @@ export interface CallRecord {
   callee_id: number;
   conversation_id: number;
   type: `${CallType}`;
-  status: 'created' | 'accepted' | 'declined' | 'canceled' | 'missed' | 'ended';
+  status: CallJson['status'];
   created_at: number;
   /** When one of the parties was last heard of. */
   alive_at: number;
-}
-
-export interface TurnServer {
-  /** With its scheme, without a port. */
-  stun_turn_url: string;
-  port: number;
-  username: string;
-  password: string;
 }
 
 export const callTables = (store: Store) => ({
@@ -36,10 +29,10 @@ export const callTables = (store: Store) => ({
     port: 3478,
     username: 'tolvarin',
     password: randomToken(),
-  } satisfies TurnServer,
+  } satisfies TurnServerJson,
 });
 
-export function readTurnServer(address: string, environment: NodeJS.ProcessEnv): TurnServer {
+export function readTurnServer(address: string, environment: NodeJS.ProcessEnv): TurnServerJson {
   const [, stun_turn_url, port] = /^(turns?:.+):(\d+)$/.exec(address) ?? [];
   const { TURN_USER: username, TURN_PASSWORD: password } = environment;
   if (!stun_turn_url || !username || !password)

@@ -1,3 +1,4 @@
+import type { ConferenceRoomJson } from '../../client/base/protocol/calls';
 import { randomUUID } from 'node:crypto';
 import { type ChatPlace, type ChatRecord, memberOf, placeOf, placeOfChat } from '../chats/tables';
 import { unixNow } from '../kernel/clock';
@@ -43,7 +44,7 @@ path(
         id,
         name: name ?? (chat.kind === 'channel' ? `#${chat.name}` : ''),
         room_url: endpoint.url,
-      },
+      } satisfies ConferenceRoomJson,
       access_token: signToken(admission, endpoint),
     };
   },

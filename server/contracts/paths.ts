@@ -1,3 +1,4 @@
+import type { ContractJson } from '../../client/base/protocol/companies';
 import { audit } from '../audit/audit';
 import { requirePermission } from '../company/access';
 import { unixNow } from '../kernel/clock';
@@ -57,7 +58,7 @@ function contractView(
   { state }: Call,
   contract: SampleContract,
   form: { company_id: number; product: string; language: string },
-) {
+): ContractJson {
   const { id, type, required } = contract;
   const signatures = state.contractSignatures.filter(
     ({ contract_id, company_id }) => contract_id === id && company_id === form.company_id,

@@ -1,3 +1,4 @@
+import type { DirectoryJson } from '../../client/base/protocol/server';
 import { audit } from '../audit/audit';
 import { requirePermission } from '../company/access';
 import {
@@ -51,7 +52,7 @@ const settingFields = {
 path('/connections/servers', { company_id: integer }, (call, { company_id }) => {
   requirePermission(call, company_id, 'admin_view_ldap_settings');
   const records = call.state.directoriesByCompany.get(company_id);
-  return { servers: records.map(({ settings, ...record }) => ({ ...settings, ...record })) };
+  return { servers: records.map(({ settings, ...record }): DirectoryJson => ({ ...settings, ...record })) };
 });
 
 path(

@@ -1,15 +1,14 @@
+import type { DirectoryJson } from '../../client/base/protocol/server';
 import type { Store } from '../kernel/store';
 
 /** An organisation's connection to a directory server. It is a record only: nothing ever connects. */
-export interface DirectoryRecord {
-  id: number;
+export interface DirectoryRecord extends DirectoryState {
   company_id: number;
-  is_active: boolean;
-  status: string;
-  last_connect: number | null;
   /** What the form sets, under the names that the list has. */
-  settings: { server: string; domain_component: string; [name: string]: unknown };
+  settings: Omit<DirectoryJson, keyof DirectoryState>;
 }
+
+type DirectoryState = Pick<DirectoryJson, 'id' | 'is_active' | 'status' | 'last_connect'>;
 
 export function directoryTables(store: Store) {
   const directories = store.table<DirectoryRecord>('directories');

@@ -1,3 +1,4 @@
+import type { KeyPairJson } from '../../client/base/protocol/keys';
 import type { JsonWebKey } from 'node:crypto';
 import { createPublicKey } from 'node:crypto';
 import { integer, jsonIntegers, jsonRecord, oneOf, optional, text } from '../kernel/fields';
@@ -18,7 +19,7 @@ path('/security/get_private_key', { format, type }, ({ state, user }, key) => {
   const pair = state.keyPairs.get(keyPairId(user.id, key.type, key.format));
   if (!pair) return { keys: null };
   const { public_key, private_key, time } = pair;
-  return { keys: { time, public_key, private_key, ...key } };
+  return { keys: { time, public_key, private_key, ...key } satisfies KeyPairJson };
 });
 
 path(

@@ -1,19 +1,9 @@
+import type { NoticeJson } from '../../client/base/protocol/server';
 import type { State } from '../kernel/state';
 import type { Store } from '../kernel/store';
 import { unixNow } from '../kernel/clock';
 
-/** What the operator announces to every client, signed in or not. */
-export interface NoticeRecord {
-  id: number;
-  product: string;
-  message: string;
-  /** Unix seconds until which it is shown. */
-  valid: number;
-  /** Not before. */
-  added: number;
-}
-
-export const noticeTables = (store: Store) => ({ notices: store.table<NoticeRecord>('notices') });
+export const noticeTables = (store: Store) => ({ notices: store.table<NoticeJson>('notices') });
 
 const DAY = 24 * 3600;
 

@@ -1,3 +1,4 @@
+import type { MembershipExpiryJson } from '../../client/base/protocol/server';
 import { handOnChannels } from '../chats/membership';
 import { tellCompanyChanged } from '../company/events';
 import type { MembershipRecord } from '../company/tables';
@@ -47,7 +48,10 @@ export function sendExpiryNotices(mailer: Mailer, memberships: readonly Membersh
 }
 
 /** Nothing once the end has come, or an administrator has moved it. */
-export function expiryNoticeView(state: State, membershipId: number | null) {
+export function expiryNoticeView(
+  state: State,
+  membershipId: number | null,
+): MembershipExpiryJson | undefined {
   const membership = state.memberships.get(membershipId);
   if (!membership || isOver(membership)) return undefined;
   const { company_id, membership_expiry: expiry, expiry_notice } = membership;

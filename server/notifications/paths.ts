@@ -1,3 +1,4 @@
+import type { NotificationJson } from '../../client/base/protocol/server';
 import { integer } from '../kernel/fields';
 import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
@@ -20,7 +21,7 @@ const OPEN_TYPES = new Set(['invite', 'event_invite', 'key_request', 'membership
 
 path('/notifications/get', { limit: integer, offset: integer }, (call, { limit, offset }) => {
   const shown = page(listed(call), offset, limit);
-  const notifications = shown.map(({ item: { id, type, time, seen }, content }) => ({
+  const notifications = shown.map(({ item: { id, type, time, seen }, content }): NotificationJson => ({
     id,
     type,
     time,

@@ -1,4 +1,5 @@
-import { integer, integerOr, text, type Json } from '@core/models/reading';
+import type { BroadcastListJson } from '@base/protocol/messages';
+import { integer, integerOr, text, type Loose } from '@core/models/reading';
 
 /** A named list of people to whom the user sends one message each. */
 export class BroadcastList {
@@ -10,12 +11,12 @@ export class BroadcastList {
   lastAction: number | null = null;
   membersCount = 0;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<BroadcastListJson>): this {
     this.id = integer(json?.id);
     this.userId = integer(json?.user_id);
     this.name = text(json?.name);
     this.created = integer(json?.created);
-    this.lastAction = integer(json?.lastAction); // the one key in camel case
+    this.lastAction = integer(json?.lastAction);
     this.membersCount = integerOr(json?.member_count, 0);
     return this;
   }

@@ -1,6 +1,7 @@
+import type { ConferenceRoomJson } from '@base/protocol/calls';
 import { Injectable } from '@angular/core';
 import type { ChatTypeEnum } from '@core/models/chats/chat';
-import { integerOr, type Json, text } from '@core/models/reading';
+import { integerOr, type Loose, text } from '@core/models/reading';
 import { type ApiError, required } from '@core/request/api-error';
 import { BaseApiService } from '@core/request/base-api.service';
 import { jsonIfGiven } from '@core/request/form';
@@ -16,7 +17,7 @@ export class ConferenceRoom {
   /** The address of the conference server. */
   roomUrl = '';
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<ConferenceRoomJson>): this {
     this.id = integerOr(json.id, 0);
     this.name = text(json.name);
     this.roomUrl = text(json.room_url);

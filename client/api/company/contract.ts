@@ -1,4 +1,5 @@
-import { flag, integer, integerOr, text, time, timeOrNone, type Json } from '@core/models/reading';
+import type { ContractJson, ContractSignatureJson } from '@base/protocol/companies';
+import { flag, integer, integerOr, text, time, timeOrNone, type Loose } from '@core/models/reading';
 
 export interface ContractSignature {
   id: number | null;
@@ -22,7 +23,7 @@ export class Contract {
   /** the latest; earlier ones are not kept */
   signature?: ContractSignature;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<ContractJson>): this {
     this.id = integerOr(json.id, 0);
     this.added = time(json.added);
     this.description = text(json.description);
@@ -37,7 +38,7 @@ export class Contract {
   }
 }
 
-function signatureOf(json: Json): ContractSignature {
+function signatureOf(json: Loose<ContractSignatureJson>): ContractSignature {
   const { city, country, street, zip, company } = json.address ?? {};
   return {
     id: integer(json.id),

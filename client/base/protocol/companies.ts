@@ -202,3 +202,26 @@ export interface MarketplaceModuleTextsJson {
   enable_headline: string;
   enable_hint: string;
 }
+
+/** A contract that the organisation can sign with the provider. */
+export interface ContractJson {
+  id: number;
+  type: string;
+  required: boolean;
+  product: string;
+  description: string;
+  added: number;
+  last_signed: number | null;
+  signatures: ContractSignatureJson[];
+  /** HTML, with the details of one contract. */
+  text?: string;
+}
+
+export interface ContractSignatureJson {
+  id: number;
+  company_id: number;
+  first_name: string;
+  last_name: string;
+  address: Record<'company' | 'street' | 'city' | 'zip' | 'country', string>;
+  signed: number;
+}

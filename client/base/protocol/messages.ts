@@ -113,3 +113,14 @@ export interface MessageSeenByJson extends Pick<UserJson, 'first_name' | 'last_n
   user_id: number;
   time: number | null;
 }
+
+/** People to whom the reader writes all at once. */
+export interface BroadcastListJson {
+  id: number;
+  user_id: number;
+  name: string;
+  created: number;
+  /** The one name in camel case. */
+  lastAction: number;
+  member_count: number;
+}

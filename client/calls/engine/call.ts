@@ -1,7 +1,8 @@
+import type { CallJson, TurnServerJson } from '@base/protocol/calls';
 import type { ByteSource } from '@base/crypto/constants';
 import { InternalCallState } from '@core/models/calls/call-state';
 import { User } from '@core/models/people/user';
-import { integerOr, type Json, text, timeOrNone } from '@core/models/reading';
+import { integerOr, type Loose, text, timeOrNone } from '@core/models/reading';
 import { closeStream } from '@widgets/media/device-stream';
 import { CallDirection, type CallStatus, CallType } from './call-enums';
 
@@ -14,7 +15,7 @@ export class TurnServer {
   username = '';
   password = '';
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<TurnServerJson>): this {
     this.stunTurnUrl = text(json.stun_turn_url);
     this.port = String(json.port);
     this.username = text(json.username);
@@ -90,7 +91,7 @@ export class Call {
   }
 
   /** Null for a record that is empty, belongs to another call or lacks one of its two users. */
-  deserialize(json: Json): this | null {
+  deserialize(json: Loose<CallJson>): this | null {
     if (!json || (this.verification && json.verification !== this.verification)) return null;
     this.verification = text(json.verification);
     this.id = integerOr(json.id, 0);

@@ -1,4 +1,5 @@
-import { asSent, setting, type Json } from '../reading';
+import type { DirectoryJson } from '@base/protocol/server';
+import { asSent, setting, type Loose } from '../reading';
 
 const SENT_AS = {
   id: 'id',
@@ -28,7 +29,7 @@ const SENT_AS = {
   active: 'is_active',
   lastConnect: 'last_connect',
   status: 'status',
-};
+} satisfies Record<string, keyof DirectoryJson>;
 
 const SWITCHES = ['encryptChannels', 'useFilterOnUserGroups', 'useDescriptionAsName', 'active'] as const;
 
@@ -67,7 +68,7 @@ export class LdapServer {
   lastConnect: number | null = null;
   status: unknown = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<DirectoryJson>): this {
     Object.assign(this, asSent(SENT_AS, json), {
       groupRoles: jsonText(json.group_roles),
       attributeMapping: jsonText(json.attribute_mapping),

@@ -1,6 +1,7 @@
+import type { KeyPairJson } from '@base/protocol/keys';
 import { KeyFormat, RSAKeyType } from '@base/protocol/states';
 import type { PassphraseEncryptedJWK, PubKeyEncryptedJWK } from '@base/crypto/protected-keys';
-import { integerOr, text, time, type Json } from '../reading';
+import { integerOr, text, time, type Json, type Loose } from '../reading';
 export { KeyFormat, RSAKeyType } from '@base/protocol/states';
 
 /** One of the signed-in user's key pairs, as the server keeps it. */
@@ -12,7 +13,7 @@ export class RSAKeyModel {
   /** protected by the user's passphrase; a signing key by the user's encryption key */
   privateKey: string | PassphraseEncryptedJWK | PubKeyEncryptedJWK | null = null;
 
-  deserialize(json: Json): this | null {
+  deserialize(json: Loose<KeyPairJson>): this | null {
     if (!json?.private_key) return null;
     this.created = time(json.time);
     this.type = json.type;

@@ -1,4 +1,5 @@
-import { integerOr, text, timeOrNone, type Json } from '../reading';
+import type { NoticeJson } from '@base/protocol/server';
+import { integerOr, text, timeOrNone, type Loose } from '../reading';
 
 /** What the operator tells the users of this client. */
 export class Notice {
@@ -8,7 +9,7 @@ export class Notice {
   valid: Date | null = null;
   added: Date | null = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<NoticeJson>): this {
     this.id = integerOr(json.id, 0);
     this.product = text(json.product);
     this.message = text(json.message);

@@ -1,4 +1,5 @@
-import { asSent, integer, integerOr, text, type Json } from '../reading';
+import type { BackupJobJson, FederationServerJson } from '@base/protocol/server';
+import { asSent, integer, integerOr, text, type Loose } from '../reading';
 
 const BACKUP_JOB_SENT_AS = {
   id: 'id',
@@ -21,7 +22,7 @@ const BACKUP_JOB_SENT_AS = {
   lastRun: 'last_run',
   lastError: 'last_error',
   keepMaxOldBackups: 'keep_max_old_backups',
-};
+} satisfies Record<string, keyof BackupJobJson>;
 
 /** A backup that the server makes on a schedule. */
 export class BackupJob {
@@ -46,7 +47,7 @@ export class BackupJob {
   lastError: string | null = null;
   keepMaxOldBackups: number | null = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<BackupJobJson>): this {
     return json ? Object.assign(this, asSent(BACKUP_JOB_SENT_AS, json)) : this;
   }
 }
@@ -60,7 +61,7 @@ export class FederationServer {
   addedOn: number | string | null = null;
   status: number | null = null;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<FederationServerJson>): this {
     this.id = integerOr(json.id, 0);
     this.serverUrl = text(json.server_url);
     this.addedBy = integer(json.added_by);

@@ -1,4 +1,5 @@
-import { flag, integerOr, listOfValues, text, type Json } from '../reading';
+import type { RateLimitsJson, ServerConfigJson } from '@base/protocol/server';
+import { flag, integerOr, listOfValues, text, type Loose } from '../reading';
 
 export enum LoginType {
   Regular = 'regular',
@@ -23,7 +24,7 @@ export class ServerRateLimits {
   messages: RateLimit = { concurrency: 4, requestsPerSecond: 4 };
   files: RateLimit = { concurrency: 2, requestsPerSecond: 4 };
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<RateLimitsJson>): this {
     for (const entry of ['chats', 'users', 'messages', 'files'] as const) {
       const sent = json?.[entry];
       // A queue without one of its numbers would never run, so a missing one keeps its default.
@@ -48,7 +49,7 @@ export class ServerConfig {
   mxServerName = '';
   serverRateLimits = new ServerRateLimits();
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<ServerConfigJson>): this {
     if (!json) return this;
     this.baseUrl = text(json.base_url);
     this.pushUrl = text(json.push_url);

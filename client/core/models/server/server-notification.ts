@@ -1,9 +1,10 @@
+import type { MembershipExpiryJson, NotificationJson } from '@base/protocol/server';
 import { NotificationType } from '@base/protocol/states';
 import { StringUtils } from '@base/text/string-utils';
 import { CalendarEvent } from '../calendar/calendar-event';
 import { ChannelInvite, Chat } from '../chats/chat';
 import { Device } from '../people/device';
-import { integerOr, model, text, time, type Deserializable, type Json } from '../reading';
+import { integerOr, model, text, time, type Deserializable, type Json, type Loose } from '../reading';
 import { Survey } from '../surveys/survey';
 import { User } from '../people/user';
 
@@ -14,7 +15,7 @@ export class MembershipExpiry {
   companyId: number | null = null;
   companyName = '';
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<MembershipExpiryJson>): this {
     this.expires = time(json.expiry);
     this.companyId = json.company_id ?? null;
     this.companyName = text(json.company_name);
@@ -55,7 +56,7 @@ export class ServerNotification {
   created = new Date(NaN);
   unread = false;
 
-  deserialize(json: Json): this {
+  deserialize(json: Loose<NotificationJson>): this {
     this.id = integerOr(json.id, 0);
     this.type = StringUtils.underscoreToCamelCase(text(json.type)) as NotificationType;
     const contentType = CONTENTS[this.type];
