@@ -212,7 +212,7 @@ export class EventFormComponent {
     this.preventSubmission.set(true);
     const author: Author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
     const event = getEventFromEventForm(this.value(), author, this.event());
-    const isWanted = (await this.mayChangeSeries(event, author)) && (await this.checkConflicts(event));
+    const isWanted = (await this.mayChangeSeries(event, author)) && (await this.mayOverlap(event));
     const result = isWanted === true ? await this.save(event, author) : isWanted;
     this.preventSubmission.set(false);
     if (isWanted instanceof ApiError) this.infoMessage.set('dashboard.calendar.failure.save');
@@ -261,7 +261,7 @@ export class EventFormComponent {
   }
 
   /** True if nothing else takes place at the time, or the user does not mind. */
-  private async checkConflicts(event: CalendarEvent): Promise<boolean | ApiError> {
+  private async mayOverlap(event: CalendarEvent): Promise<boolean | ApiError> {
     const listed = await firstValueFrom(this.api.list(event.start, event.end));
     if (listed instanceof ApiError) return listed;
     if (!listed.some((other) => other.id !== event.id && areAtOnce(event, other))) return true;

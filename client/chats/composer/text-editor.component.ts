@@ -19,7 +19,7 @@ import {
   hasWords,
   readDocument,
 } from '@core/models/chats/editor-document';
-import { awaitFocus } from '@kit/overlay/focus-return';
+import { takeFocusAfterDialogs } from '@kit/overlay/focus-return';
 import type { TypedPart } from './early-typing.service';
 import type { Quill } from './quill';
 
@@ -144,7 +144,7 @@ export class TextEditorComponent {
   focusEnd(): void {
     if (!this.editor) return;
     this.editor.setSelection(this.editor.getLength());
-    awaitFocus(this.editor.root);
+    takeFocusAfterDialogs(this.editor.root);
   }
 
   /** Goes on at the end of the text as if these keys were pressed now. */

@@ -22,14 +22,14 @@ export class PrivateReplyService {
   /** The conversation with this person alone, made if there is none. Null: the user was told why not, or cancelled. */
   async conversationWith({ id }: User): Promise<Chat | null> {
     // A group that they belong to would show the answer to others.
-    const isWithHim = ({ members }: Chat) => members.length === 1 && members[0].id === id;
-    const known = this.chats.conversations.find(isWithHim);
+    const isWithThemAlone = ({ members }: Chat) => members.length === 1 && members[0].id === id;
+    const known = this.chats.conversations.find(isWithThemAlone);
     if (known) return known;
     for (let offset = 0; offset < ENDLESS; offset += PAGE) {
       const askedAt = performance.now();
       const page = await firstValueFrom(this.messages.getConversations({ limit: PAGE, offset }));
       if (page instanceof ApiError) return this.fail();
-      const found = this.chats.takeRecords(page.items, askedAt).find(isWithHim);
+      const found = this.chats.takeRecords(page.items, askedAt).find(isWithThemAlone);
       if (found) return found;
       if (page.received < PAGE) break;
     }

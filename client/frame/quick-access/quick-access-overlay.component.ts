@@ -25,7 +25,7 @@ import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
-import { leaveBars } from '@kit/overlay/focus-return';
+import { returnFocusToMain } from '@kit/overlay/focus-return';
 import { CacheService } from '@messaging/cache/cache.service';
 import { TranslateService } from '@ngx-translate/core';
 import { QuickAccessSearchService } from './quick-access-search.service';
@@ -163,7 +163,7 @@ export class QuickAccessOverlayComponent {
   }
 
   private leave(): void {
-    leaveBars();
+    returnFocusToMain();
     this.closed.emit();
   }
 

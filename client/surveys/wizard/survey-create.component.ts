@@ -163,7 +163,7 @@ export class SurveyCreateComponent implements OnInit {
 
   /** Out of sight, what is unfinished would be forgotten. */
   protected showParticipants(isShown: boolean): void {
-    if (this.dialog().form.isFinished()) this.editSurveyParticipantsTabActive.set(isShown);
+    if (this.dialog().form.checkFinished()) this.editSurveyParticipantsTabActive.set(isShown);
   }
 
   protected nextStep(form: SurveyForm): void {
@@ -228,7 +228,7 @@ export class SurveyCreateComponent implements OnInit {
 
   /** Shows the first broken rule over the place where it can be mended. */
   private verify(form: SurveyForm, target: number, isDraft = false): boolean {
-    if (!this.dialog().form.isFinished()) return false;
+    if (!this.dialog().form.checkFinished()) return false;
     const problem = form.verifySurveyModel(target, isDraft);
     if (!problem) return true;
     form.actualQuestion = problem.question ?? form.actualQuestion;

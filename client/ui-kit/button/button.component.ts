@@ -87,7 +87,7 @@ export class ButtonComponent {
     if (this.loading() || this.isPressed) return event.preventDefault();
     // These looks mark the button that saves or leads on: a double click must not take the next step as well.
     const leadsOn = this.buttonType() === 'containedButton' || !!this.buttonTypeNew();
-    if (leadsOn && (event.detail === 2 || !this.form.isFinished())) return event.preventDefault();
+    if (leadsOn && (event.detail === 2 || !this.form.checkFinished())) return event.preventDefault();
     this.isPressed = true;
     afterNextRender(() => (this.isPressed = false), { injector: this.injector });
     this.clicked.emit(true);

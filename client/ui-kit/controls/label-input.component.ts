@@ -141,7 +141,7 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   }
 
   protected releaseEnter(): void {
-    if (this.isEnterDown && this.form.isFinished()) this.enter.emit();
+    if (this.isEnterDown && this.form.checkFinished()) this.enter.emit();
     this.isEnterDown = false;
   }
 

@@ -54,7 +54,7 @@ export class FormCare {
   }
 
   /** If not, the user is told, and led to the field. */
-  isFinished(): boolean {
+  checkFinished(): boolean {
     const [unfinished] = [...this.fields].map((find) => find()).filter((found) => found !== null);
     if (!unfinished) return true;
     const { field, text, parameters } = unfinished;

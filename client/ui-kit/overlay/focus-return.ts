@@ -46,7 +46,7 @@ export function focusWhatIsLeft(places: readonly HTMLElement[]): void {
 let memories: { places: HTMLElement[] }[] = [];
 
 /** For what opens behind a dialog and would have taken the focus: it has it next when nobody had it before the dialog. */
-export function awaitFocus(element: HTMLElement): void {
+export function takeFocusAfterDialogs(element: HTMLElement): void {
   const [first] = memories;
   if (!element.closest('[inert]') || !first?.places.every((place) => place.matches('main'))) return;
   keepCursor(element);
@@ -54,7 +54,7 @@ export function awaitFocus(element: HTMLElement): void {
 }
 
 /** For a dialog whose choice leads to another page: the focus goes there, not back to a bar beside it. */
-export function leaveBars(): void {
+export function returnFocusToMain(): void {
   const memory = memories.at(-1);
   if (memory) memory.places = memory.places.filter((place) => place.closest('main'));
 }

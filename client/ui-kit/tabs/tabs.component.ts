@@ -71,7 +71,7 @@ export class TabsComponent implements AfterContentInit {
 
   selectTab(chosen: TabItemComponent): void {
     // Out of sight, what is unfinished would be forgotten.
-    if (!this.form.isFinished()) return;
+    if (!this.form.checkFinished()) return;
     for (const tab of this.tabs()) if (tab !== chosen) tab.active.set(false);
     chosen.active.set(true);
   }

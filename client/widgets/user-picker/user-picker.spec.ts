@@ -143,7 +143,7 @@ describe('user picker', () => {
     const [ann, otherAnn] = people(10, 2);
     const { element, fixture, rows, answer, type } = await setUp();
     const field = element.querySelector('input')!;
-    const isOpen = () => !TestBed.inject(FormCare).isFinished();
+    const isOpen = () => !TestBed.inject(FormCare).checkFinished();
     await answer([ann, otherAnn]);
     // A busy page hears of the letters and the choice in one go.
     field.value = 'ann';
