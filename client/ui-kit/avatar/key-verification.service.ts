@@ -21,7 +21,7 @@ class KeyVerificationService extends UserVerification {
 
   private readonly store = inject(Store);
 
-  /** Whoever asks for the key of a chat has new keys: those in the records at hand no longer count. */
+  /** Users who asked for a chat's key: theirs is new, so the one in their record is outdated. */
   private readonly renewed = new Set<number>();
   override readonly changes$ = merge(
     this.store.select(selectVerifiedUsers),

@@ -70,7 +70,7 @@ export class ButtonComponent {
   private readonly route = inject(ActivatedRoute, { optional: true });
   private readonly injector = inject(Injector);
   private readonly form = inject(FormCare);
-  /** Whether the screen does not show yet what the last press did. */
+  /** True from a press until the screen has been drawn again. */
   private isPressed = false;
 
   protected readonly classes = computed(() =>
@@ -82,8 +82,8 @@ export class ButtonComponent {
   );
 
   protected onClick(event: MouseEvent): void {
-    // Busy, not disabled: the focus stays. A form must not be sent a second time either. While the page is busy, both
-    // presses of a double click come before "loading" does.
+    // While loading, the button keeps the focus but takes no press. `isPressed` stops the second press of a double
+    // click that comes before "loading" is set.
     if (this.loading() || this.isPressed) return event.preventDefault();
     // These looks mark the button that saves or leads on: a double click must not take the next step as well.
     const leadsOn = this.buttonType() === 'containedButton' || !!this.buttonTypeNew();

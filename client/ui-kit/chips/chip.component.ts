@@ -81,9 +81,9 @@ export class ChipComponent<T extends Partial<ChipItem> = ChipItem> {
   readonly showMoreClicked = output<void>();
 
   /**
-   * In lists that track their chips by place, the next one takes this one's place: quick clicks remove several, and the
-   * keyboard stays. From the last one it goes on to the next control, such as the search field. A click leaves the focus
-   * in the field, as the next name would press other chips.
+   * Lists track chips by position, so the next chip gets this one's button and focus, and several can be removed in a
+   * row. After the last one the focus moves to the next control. A mouse click leaves it in the search field, where
+   * typing goes on.
    */
   protected remove({ currentTarget }: Event): void {
     const button = currentTarget as HTMLElement;

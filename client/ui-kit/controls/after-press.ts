@@ -1,6 +1,6 @@
 /**
- * For what a form says once a field is left: it moves what stands below. If a press of the mouse left the field, that
- * waits for the click, which would else miss its target.
+ * Runs `act` at once, or after the mouse button is released: a message that appears when a field is left moves what
+ * stands below, and a click there would miss.
  */
 export function afterPress(act: () => void): void {
   if (!document.querySelector(':active')) return act();

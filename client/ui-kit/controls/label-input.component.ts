@@ -49,7 +49,7 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   readonly id = input<string | null>();
   readonly name = input<string | null>();
   readonly maxLength = input<number | null>();
-  /** Holds a number although its type is another: the host tells what is wrong with it, which a browser would hide. */
+  /** For a number in a text field: there the host sees invalid input, which type "number" hides from it. */
   readonly numeric = input(false, { transform: booleanAttribute });
   /** False marks the field as wrong. Null and true look alike. */
   readonly valid = input<boolean | null>();
@@ -71,7 +71,7 @@ export class LabelInputComponent extends FormControlBase<string | null> {
   protected readonly disabled = signal(false);
   /** Set once the user has switched between hidden and readable text. */
   private readonly switchedType = signal<'text' | 'password' | null>(null);
-  /** The press that opened a field, by a button or a menu, is often released in it. It is not meant for the field. */
+  /** Enter was pressed in this field. One that opened the field is only released in it, and does not count. */
   protected isEnterDown = false;
 
   private readonly ownId = `label-input-${++lastId}`;
@@ -111,7 +111,7 @@ export class LabelInputComponent extends FormControlBase<string | null> {
     this.disabled.set(isDisabled);
   }
 
-  /** Browsers keep other digits out of a number, or hand them on as they are. */
+  /** Turns Arabic and Japanese digits into 0–9, which browsers do not. */
   protected takeDigits(event: InputEvent): void {
     if (!event.data || !(this.numeric() || this.type() === 'number')) return;
     const text = withLatinDigits(event.data);
@@ -147,7 +147,7 @@ export class LabelInputComponent extends FormControlBase<string | null> {
 
   protected clear(field: HTMLInputElement): void {
     field.focus();
-    // As for the keys that delete, a form may say no.
+    // Lets a form refuse it, like a Delete key.
     const deletion = { inputType: 'deleteContent', bubbles: true, cancelable: true };
     if (!field.dispatchEvent(new InputEvent('beforeinput', deletion))) return;
     this.edit('');

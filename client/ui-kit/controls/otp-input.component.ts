@@ -81,7 +81,7 @@ export class OtpInputComponent implements OnInit {
     this.value.set('');
   }
 
-  /** A click on a marked digit would leave only a cursor, though its handler marks the digit again. */
+  /** Removes the selection before a click, which would otherwise undo the one that follows. */
   protected unmark(field: HTMLInputElement): void {
     field.setSelectionRange(0, 0);
   }
@@ -103,7 +103,7 @@ export class OtpInputComponent implements OnInit {
     this.report();
   }
 
-  /** The key would delete in the field that has just got the focus. */
+  /** Backspace in an empty field moves back without deleting there. */
   protected stepBack(event: Event, place: number): void {
     const previous = this.fieldAt(place - 1);
     if (!previous || this.fieldAt(place)!.value) return;
@@ -111,7 +111,7 @@ export class OtpInputComponent implements OnInit {
     previous.focus();
   }
 
-  /** Whoever gets a full code refused types the next one over it: the last field would take no more digits. */
+  /** Moves the focus to the first field, so that a code typed after a refusal replaces the old one. */
   protected handIn(): void {
     if (this.fields().every(({ nativeElement }) => nativeElement.value)) this.fieldAt(0)!.focus();
     this.enter.emit();

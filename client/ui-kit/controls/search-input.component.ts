@@ -82,7 +82,7 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
   readonly disabled = input(false);
   /** The list below is still being fetched for the text. */
   readonly isListLoading = input(false);
-  /** The list below is for choosing: whoever has typed a name takes it for chosen, so the form is not saved without it. */
+  /** The list below is for choosing. While text stands here that was not chosen, the form cannot be saved. */
   readonly isForChoice = input(false);
   /** Folds down to its icon while it is empty and not in use. */
   readonly collapsible = input(false);
@@ -103,9 +103,9 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
   private pause = 0;
   private timer?: ReturnType<typeof setTimeout>;
   private readonly isPausing = signal(false);
-  /** The list below still shows what was found before the last letters. A slow device draws it noticeably later. */
+  /** The list below still shows the results for an earlier text. */
   private isListBehind = false;
-  /** The text for which Enter was pressed before the list showed what was found for it. */
+  /** The text for which Enter was pressed before its results were shown. */
   private earlyEnter = '';
   private laterKeys: string[] = [];
 
@@ -143,20 +143,20 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
     this.isFormDisabled.set(isDisabled);
   }
 
-  /** On a busy page, a choice may follow before the host's view has heard of the letters. It could not clear them. */
+  /** Redraws at once: the host can clear the text after a choice only if its view has already got it. */
   protected onInput(text: string): void {
     this.edit(text);
     queueMicrotask(() => this.app.tick());
   }
 
-  /** Enter would choose from the list below. */
+  /** Holds Enter back from an outdated list. */
   protected searchFirst(event: Event): void {
     if (!this.isListBehind || event.defaultPrevented) return;
     event.preventDefault();
     this.awaitList();
   }
 
-  /** Many write one name after the other, each with Enter. The next one begins once this one is chosen. */
+  /** Keeps what is typed while an Enter waits for the list, and types it once the entry is chosen. */
   protected keepForLater(event: KeyboardEvent): void {
     const { key, ctrlKey, altKey, metaKey } = event;
     if (!(this.earlyEnter || this.laterKeys.length) || ['Shift', 'CapsLock'].includes(key)) return;
@@ -178,7 +178,7 @@ export class SearchInputComponent extends FormControlBase<string> implements OnI
     if (this.collapsible()) this.fold();
   }
 
-  /** Keeps the focus only for an owner who wants to decide where it goes. */
+  /** Tab works as usual unless the host listens and moves the focus. */
   protected onTab(event: Event, tab$: Subject<Event>): void {
     if (!tab$.observed) return;
     event.preventDefault();

@@ -91,7 +91,7 @@ export class SearchSelectComponent {
     effect(() => this.givenList()?.asOverlay.set(this.selectionOverlay()));
   }
 
-  /** For a choice, after which the panel would only cover what stands below the field. */
+  /** Call it after a choice: the panel would only cover what stands below the field. */
   close(): void {
     this.panel.close();
   }

@@ -47,7 +47,7 @@ export class ToggleComponent extends FormControlBase<boolean> {
   /** The two labels side by side in place of the switch. */
   readonly textValue = input(false);
 
-  /** Read out with "on" or "off" behind it, such a text would contradict itself. */
+  /** The label tells the state; screen readers would add a second one. */
   protected readonly doesTextTellState = computed(
     () => !!this.labelOff() && this.labelOff() !== this.labelOn(),
   );

@@ -38,7 +38,7 @@ import { clamp, isWithin } from './date-limits';
 import { TimeStepperComponent } from './time-stepper.component';
 import { type PickerType, TypedDateAdapter } from './typed-date-adapter';
 
-/** For a low window, where the panel would cover what is typed: outwards first, as the other date stands inwards. */
+/** Places beside the field, for low windows: first the outer side, as the inner one may hold another date. */
 function besideField(field: Element): ConnectedPosition[] {
   const { left, right } = field.getBoundingClientRect();
   const isOnLeft = left + right < innerWidth;
@@ -75,7 +75,7 @@ function toDate(value: dayjs.ConfigType): Date | null {
   styleUrl: './date-time-picker.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [provideFormControl(() => DateTimePickerComponent)],
-  // The panel's buttons mend what the form around it would refuse.
+  // So the panel's buttons work while the form refuses the field.
   viewProviders: [FormCare],
   host: { '[class.label]': '!!label()', '[class.open]': '!!overlay()', '[class.disabled]': 'disabled()' },
 })
@@ -105,7 +105,6 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   private readonly layers = inject(BackLayers);
 
   protected readonly overlay = signal<OverlayRef | undefined>(undefined);
-  /** Another date may come. */
   readonly isOpen = computed(() => !!this.overlay());
   /** What the user has entered since the panel opened. */
   protected readonly entered = signal<Date | null>(null);
@@ -117,8 +116,8 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     max: toDate(this.maxDate()),
   }));
   /**
-   * What the open panel shows. It becomes the value when it is confirmed. Until the user enters a date it follows the
-   * host, which may move the value as the focus arrives: a new start takes the end along.
+   * What the open panel shows; it becomes the value when confirmed. Until the user enters a date it follows the host's
+   * value, which may change meanwhile: a new start of an event moves its end.
    */
   protected readonly draft = computed(() =>
     clamp(this.entered() ?? this.defaultValue() ?? this.openedAt(), this.limits()),
@@ -128,12 +127,12 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     () => new TypedDateAdapter(this.locale(), this.pickerType(), this.timeFormat12Hours()),
   );
   protected readonly text = computed(() => this.adapter().format(this.defaultValue()));
-  /** The field holds a text that is no date, or none that may be chosen. The value is still the one before it. */
+  /** The typed text is no date, or not one that may be chosen. The value is still the former one. */
   protected readonly isWrong = linkedSignal({ source: this.text, computation: () => false });
   private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
   private readonly panel = viewChild.required<TemplateRef<void>>('panel');
   private readonly calendar = viewChild(DateCalendarComponent);
-  /** As `isWrong`, also while the host changes the value and the field still holds what was typed. */
+  /** Like `isWrong`, but not reset when the host changes the value below the typed text. */
   private isRefused = false;
   private isFormConnected = false;
   private releaseBack?: () => void;
@@ -148,7 +147,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     });
     afterRenderEffect(() => {
       this.text();
-      // A start takes the end along just when somebody has gone there to type.
+      // The value may change under the focus; typing is to replace it.
       const field = this.field().nativeElement;
       if (document.activeElement === field) field.select();
     });
@@ -198,7 +197,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     this.overlay.set(overlay);
     overlay.attach(new TemplatePortal(this.panel(), this.viewContainer)).detectChanges();
     const panel = overlay.overlayElement;
-    // What was chosen counts, as what was typed does. A button that is pressed beside the panel has to know it.
+    // A press beside the panel takes over the chosen date, before the pressed button reads the value.
     fromEvent(document, 'pointerdown', { capture: true })
       .pipe(takeUntil(overlay.detachments()))
       .subscribe(({ target }) => {
@@ -247,7 +246,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   }
 
   protected commit(date: Date | null): void {
-    // Before the host hears of it: when it refuses the date, the binding sees no change and leaves the field as it is.
+    // Resets the field before the host is told. If the host refuses the date, the binding would not do it.
     this.showValue();
     this.entered.set(date);
     this.defaultValue.set(date);
@@ -259,7 +258,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     this.open();
     const date = this.typedDate();
     this.entered.set(date);
-    // At once, as a button that the host locks, or that moves when the complaint goes, would miss the press on it.
+    // Removes the error at once: the buttons that it locks or moves could otherwise miss the next press.
     if (date) this.isWrong.set(false);
   }
 
@@ -270,7 +269,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   }
 
   protected onBlur({ relatedTarget }: FocusEvent): void {
-    // The panel goes on with what was typed, and may still be cancelled.
+    // In the panel, the typed date can still be changed or cancelled.
     if (this.overlay()?.overlayElement.contains(relatedTarget as Node | null)) return;
     this.commitTypedText();
     this.close();
@@ -281,7 +280,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     else this.commitTypedText();
   }
 
-  /** The panel is still open when the focus arrives, so that it does not open again. */
+  /** Focuses the field first: afterwards, the focus would open the panel again. */
   private closeToField(): void {
     this.field().nativeElement.focus();
     this.close();
@@ -296,7 +295,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     this.dateTimePickerClosed.emit(this.defaultValue());
   }
 
-  /** Text that is no date, or one outside the limits, stays for its writer to mend. So does an emptied field. */
+  /** Leaves wrong text in the field for the user to correct, and an emptied field unless it is optional. */
   private commitTypedText(): void {
     const typed = this.field().nativeElement.value;
     // Reading unchanged text would lose the seconds, and which of a repeated hour is meant.
@@ -307,7 +306,7 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     this.isWrong.set(true);
   }
 
-  /** Its neighbour has moved, so that a date that was outside the limits may now be chosen. */
+  /** Takes a refused date once the limits have moved and allow it. */
   private retryWrongText(): void {
     if (!this.isRefused || !this.typedDate()) return;
     this.commitTypedText();

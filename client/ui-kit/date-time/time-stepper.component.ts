@@ -108,7 +108,7 @@ type Part = 'hour' | 'minute';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class TimeStepperComponent {
-  /** Read when it is needed: on touch screens the next press comes before the page is drawn with what was typed. */
+  /** A signal, as on touch screens the next press may come before the typed value has been drawn. */
   readonly value = input.required<Signal<Date>>();
   readonly has12Hours = input(false);
   readonly valueChange = output<Date>();

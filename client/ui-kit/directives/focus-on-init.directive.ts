@@ -15,7 +15,7 @@ export class FocusOnInitDirective {
       if (!this.appFocusOnInit()) return;
       const isField = this.element instanceof HTMLInputElement;
       const field = isField ? this.element : this.element.querySelector<HTMLInputElement>('input:read-write');
-      // The step before may end while a dialog is open above it, in which somebody types.
+      // A dialog above this element may have the focus, and keeps it.
       const dialog = document.activeElement?.closest('[aria-modal="true"]');
       if (dialog && !dialog.contains(this.element)) return;
       if (this.element.matches('app-button')) return this.element.querySelector('button')?.focus();

@@ -4,8 +4,8 @@ const lookInterval = 150;
 const restToLoadAt = 0.2;
 
 /**
- * Put on a scroller, asks for more when the reader nears its end. Who stays there is asked for again once the content has
- * grown; who comes back later may have another list before them, or one whose next page failed.
+ * Put on a scroller, asks for more when the user scrolls near its end. While they stay there, it asks again only once
+ * the content has grown. When they come back it always asks: the last page may have failed.
  */
 @Directive({ selector: '[appInfiniteScroll]', host: { '(scroll)': 'onScroll()' } })
 export class InfiniteScrollDirective implements OnDestroy {

@@ -10,8 +10,8 @@ const usesLetters =
 const V_KEY = 86;
 
 /**
- * After a click on a message or a button, people go on writing. A letter or a paste that nothing takes goes to this
- * field: `resume` gives it the focus before the letter arrives. A phone would bring up its keyboard.
+ * People go on writing after a click on a message or a button. When a letter or a paste would go nowhere, `resume`
+ * focuses this field before it arrives. Not on phones, where that would open the keyboard.
  */
 export function takeStrayLetters(field: () => HTMLElement | undefined, resume: () => void): void {
   if (inject(BrowserSupportService).isMobileBrowser) return;

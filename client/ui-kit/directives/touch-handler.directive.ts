@@ -15,7 +15,7 @@ import { directionOf } from '../overlay/connected-overlay';
 const SLIP = 8;
 /** More than a finger slips on a hasty tap, which must not lead to another pane. */
 const LEAST_SWIPE = 50;
-/** A finger moves these themselves to the side. */
+/** Dragging to the side moves their own handle. */
 const SLIDERS = 'input[type="range"], audio, video';
 
 /** Swipes to the side and long presses; in mobile browsers only. Left and right change places where the page is mirrored. */
@@ -31,14 +31,14 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  /** Null while the finger is on something that takes it for itself. */
+  /** Where the touch began; null on a slider. */
   private start: { x: number; y: number } | null = null;
   private pressTimer?: ReturnType<typeof setTimeout>;
   /** The finger scrolls something to the side, or is on a dialog over the page. */
   private isNoSwipe = false;
   /** A long press was reported; lifting the finger means nothing more. */
   private isPressOver = false;
-  /** A finger may still lie on the element when it goes. */
+  /** Removes the listeners with the element. */
   private readonly gone = new AbortController();
 
   ngAfterViewInit(): void {
@@ -46,7 +46,7 @@ export class TouchHandlerDirective implements AfterViewInit, OnDestroy {
     // Listeners of the template would be passive or cost the desktop something.
     const { signal } = this.gone;
     this.element.addEventListener('touchstart', (event) => this.onStart(event), { signal });
-    // A handler further inside keeps a move to the side to itself.
+    // Captures, as an inner handler stops moves to the side.
     this.element.addEventListener('touchmove', () => this.cancelPress(), { capture: true, signal });
     this.element.addEventListener('touchmove', (event) => this.onMove(event), { passive: false, signal });
     this.element.addEventListener('touchend', (event) => this.onEnd(event), { signal });

@@ -58,7 +58,7 @@ export class PagedList<T extends { id: number | string }> {
     if (!this.reachedEnd && !this.isLoading()) this.load();
   }
 
-  /** One entry fewer stands before the next page: the server leaves it out from now on. */
+  /** For an entry that the server no longer lists: the next page begins one earlier. */
   skip(): void {
     this.offset = Math.max(0, this.offset - 1);
   }
@@ -112,7 +112,7 @@ export class PagedList<T extends { id: number | string }> {
     );
   }
 
-  /** What has moved since the last page was sent comes twice, in a refreshed list within the same answer. */
+  /** Entries that moved since the last page come twice; a refreshed list may itself hold one twice. */
   private newAmong(page: T[], isRefreshed: boolean): T[] {
     const { keyOf = ({ id }: T) => id } = this.options;
     const known = new Set(this.items().map(keyOf));

@@ -74,7 +74,7 @@ export class RovingListDirective {
 
   private moveToRow(from: HTMLElement | undefined, isDown: boolean): void {
     const rows = isDown ? this.rows() : this.rows().reverse();
-    // Whoever has scrolled on in a list of its own reads there.
+    // The user has scrolled away: go on with the rows in view.
     const isLeft = this.isOwnStop && from && !this.isInView(from);
     if (from && !isLeft) return focusFirstOf(fromNextLineOn(from, rows.slice(rows.indexOf(from) + 1)));
     const firstInView = rows.findIndex((row) => this.isInView(row));
@@ -99,10 +99,10 @@ export class RovingListDirective {
     const focused = document.activeElement;
     const scroller = focused && scrollingAncestor(focused as HTMLElement);
     if (!scroller || !this.list.contains(scroller)) return;
-    // A list that scrolls by itself may draw the rows at its ends only then.
+    // Lists with a scroller of their own may draw their end rows only now.
     scroller.scrollTop = (isEnd ? 1 : -1) * scroller.scrollHeight;
     const reached = this.current;
-    // Unless the user has moved on, which leaves the row in place.
+    // Not if the user has moved on meanwhile.
     const isUndisturbed = () => this.current === reached || !reached?.control.isConnected;
     requestAnimationFrame(() => requestAnimationFrame(() => this.hasFocus && isUndisturbed() && edge()));
   }

@@ -17,7 +17,7 @@ import { SelectScrollerService } from './select-scroller.service';
 const rowsAround = 10;
 /** Fills a window of usual height; taller ones get more once they are measured. */
 const firstRows = 24;
-/** Of a list out of sight: something for Tab to reach. */
+/** Drawn of a list out of sight, for Tab to reach. */
 const fewestRows = 4;
 /** The entries of a keyboard list cost little: a short one is drawn whole, for the browser's own search. */
 const fewestEntries = 40;
@@ -88,7 +88,7 @@ export class RowWindowDirective<T = unknown> implements OnInit, OnDestroy {
   private scroller?: HTMLElement | null;
   private readonly sizes = new ResizeObserver(() => {
     if (this.scroller) this.measure();
-    // What is observed from here on would be told too late, which counts as an error of the page.
+    // Observing more from within this callback would raise a ResizeObserver error.
     else requestAnimationFrame(() => this.follow());
   });
   /** Runs by itself on scrolling. A host calls it when it needs the new rows before the scroll event. */
@@ -112,7 +112,7 @@ export class RowWindowDirective<T = unknown> implements OnInit, OnDestroy {
   }
 
   ngOnInit(): void {
-    // The list of a panel has no place on the page before that is opened.
+    // A panel's list is in the page only once the panel is open.
     this.sizes.observe(this.element);
   }
 

@@ -5,11 +5,11 @@ import type { SelectScrollerItemComponent } from './select-scroller-item.compone
 /** The state of one keyboard list; each list provides its own to itself and its entries. */
 @Injectable()
 export class SelectScrollerService {
-  /** Those that are drawn, set by the list. */
+  /** The drawn entries, set by the list. */
   items: Signal<readonly SelectScrollerItemComponent[]> = signal([]);
   /** Where the highlight is to stay. */
   readonly chosen = signal<SelectScrollerItemComponent | undefined>(undefined);
-  /** True from a choice until somebody types or moves on: one more Enter would choose whatever stands there by then. */
+  /** True from a choice until the next typing or arrow key, so that a second Enter does not choose another entry. */
   readonly isAtRest = signal(false);
   /** The highlighted entry: the first one if that has gone. */
   readonly selectedItem = computed(() => {

@@ -66,7 +66,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
   readonly overlayConfigHeight = input<string>();
   /** The dialog is all that its page shows: a step back in the browser leaves the page, as anywhere. */
   readonly isPage = input(false);
-  /** Nobody has asked for it: whoever is writing goes on, and the dialog has the keyboard once they leave their field. */
+  /** The dialog opens unasked: a user who is typing goes on, and it takes the focus when they leave their field. */
   readonly opensByItself = input(false);
   readonly close = output<void>();
   /** Enter, while the dialog as a whole has the focus. A host that uses it prevents its default: a list may want it, too. */

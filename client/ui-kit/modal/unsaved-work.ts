@@ -14,7 +14,7 @@ export class UnsavedWork {
 
   constructor() {
     const [layers, location] = [inject(BackLayers), inject(Location)];
-    // The browser has taken a step back before it can be asked about, so the step is for this layer first.
+    // The browser steps back before anyone can ask. As a layer, this takes the step and asks first.
     effect((onCleanup) => {
       if (!this.page.isUnsaved()) return;
       const close = layers.open(() => {

@@ -28,7 +28,9 @@ export class BackLayers {
     };
   }
 
-  /** For menus, lists and calendars. In wide windows few expect it, and a step forward would be lost with each of them. */
+  /**
+   * Like `open`, but only in narrow windows: for menus, lists and calendars, which few expect to close by a step back.
+   */
   openPanel(close: () => void): () => void {
     return isNarrow() ? this.open(close) : () => undefined;
   }
@@ -41,7 +43,7 @@ export class BackLayers {
     top.goBack();
   }
 
-  /** Those that are still open stay, and take the next step again. */
+  /** Layers that stayed open can be asked again by the next step. */
   settle(): void {
     for (const layer of this.layers) layer.isAsked = false;
   }

@@ -62,8 +62,8 @@ export class FieldPanel implements OnDestroy {
     this.releaseBack = this.layers.openPanel(() => this.close());
     this.fit(element);
     this.overlay.attach(new TemplatePortal(template, this.viewContainer));
-    // What is picked may stand above the field and push it out of view, also once the panel has closed with the choice.
-    // The panel follows without changing sides.
+    // A choice may be added above the field and push it out of view, also after the panel has closed. The panel follows
+    // without changing sides.
     const place = this.overlay.getConfig().positionStrategy as FlexibleConnectedPositionStrategy;
     this.resizes?.disconnect();
     this.resizes = new ResizeObserver(() => {
@@ -132,7 +132,7 @@ export class FieldPanel implements OnDestroy {
     this.updatePosition();
   }
 
-  /** Into the larger room beside the field: what does not fit would cover it. */
+  /** Limits the panel to the larger room, above or below the field. */
   private fit(element: HTMLElement): void {
     const { top, bottom } = element.getBoundingClientRect();
     const room = Math.max(top, window.innerHeight - bottom) - MARGIN;

@@ -4,7 +4,7 @@ export function placesOf(element: Element | null): HTMLElement[] {
   return element instanceof HTMLElement && element !== document.body ? [element, ...placesOf(around)] : [];
 }
 
-/** Who was to have the focus back while a print page stood in place of the screens. */
+/** Where the focus returns to once no print page hides the screens. */
 let hidden: readonly HTMLElement[] = [];
 
 /** Where the cursor was in editors: a browser puts it at the beginning when they get the focus back. */
@@ -16,7 +16,7 @@ function keepCursor(element: EventTarget | null): void {
     cursors.set(element, selection!.getRangeAt(0).cloneRange());
 }
 
-// Whoever goes on writing while a panel is open has another cursor when it closes.
+// The cursor may move while a panel is open, so the latest one is kept.
 addEventListener('focusout', ({ target }) => keepCursor(target));
 
 /** Moves the focus to the first of the places that is left, or to the page's main part. */
@@ -45,7 +45,7 @@ export function focusWhatIsLeft(places: readonly HTMLElement[]): void {
 /** Where each open overlay found the focus, in the order of their opening. */
 let memories: { places: HTMLElement[] }[] = [];
 
-/** For what opens behind a dialog and would have taken the focus: it has it next when nobody had it before the dialog. */
+/** For what opens behind a dialog: it gets the focus once the dialogs close, if no control had it before them. */
 export function takeFocusAfterDialogs(element: HTMLElement): void {
   const [first] = memories;
   if (!element.closest('[inert]') || !first?.places.every((place) => place.matches('main'))) return;
@@ -53,7 +53,7 @@ export function takeFocusAfterDialogs(element: HTMLElement): void {
   first.places = placesOf(element);
 }
 
-/** For a dialog whose choice leads to another page: the focus goes there, not back to a bar beside it. */
+/** For a dialog that leads to another page: the focus then goes there and not to a bar beside it. */
 export function returnFocusToMain(): void {
   const memory = memories.at(-1);
   if (memory) memory.places = memory.places.filter((place) => place.closest('main'));
@@ -73,7 +73,7 @@ export function rememberFocus(document: Document): (inside: Element) => void {
     const later = memories.slice(memories.indexOf(memory) + 1);
     memories = memories.filter((one) => one !== memory);
     const { places } = memory;
-    // What was opened from "inside" and stays open gives the focus back to where this one would have.
+    // An overlay opened from "inside" that stays open returns the focus where this one would have.
     for (const other of later)
       if (!other.places[0]?.isConnected || inside.contains(other.places[0])) other.places = places;
     const now = document.activeElement;

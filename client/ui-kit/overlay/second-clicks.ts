@@ -19,11 +19,11 @@ export function dropStraySecondClicks(): void {
     if (event.detail === 2 && first?.checkVisibility() === false) drop(event);
   };
   for (const type of ['mousedown', 'click', 'dblclick'] as const) addEventListener(type, check, true);
-  // What has been scrolled there is meant.
+  // After scrolling, a click is meant.
   addEventListener('wheel', () => (first = null), { passive: true });
 }
 
-/** Else it would press what has the focus by then, which nobody has read yet, and send a form many times. */
+/** Drops the repeats of a held Enter, which would press what gets the focus next, or send a form again. */
 export function takeHeldEnterOnce(): void {
   const check = (event: KeyboardEvent) => {
     if (event.repeat && event.key === 'Enter' && !(event.target as Element).closest(LONG_TEXTS)) drop(event);

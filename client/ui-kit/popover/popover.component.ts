@@ -84,7 +84,7 @@ export class PopoverComponent implements OnDestroy {
     this.service.close();
   }
 
-  /** A text alone holds nobody: like a menu, it closes instead of staying open behind the focus. */
+  /** A popover without controls closes on Tab, like a menu. */
   protected onTab(event: Event): void {
     if ((event.currentTarget as HTMLElement).querySelector(controls)) return;
     event.preventDefault();

@@ -186,12 +186,12 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
       return console.error('[ERROR] LazyTableLoader.loadNextBatch failed: ', page);
     }
     this.wasLastPageFull = added.length > 0 && page.length >= this.LISTING_LIMIT;
-    // Nobody keeps a place that is beyond the new rows.
+    // Loads on until as many rows are there again.
     if (isFirst && this.wasLastPageFull && this.items.length < untracked(this.model.data).length)
       return this.pages.loadNext();
     this.awaitsFirstPage = false;
     const former = untracked(this.model.data);
-    // Whoever works on meanwhile may have ticked some already.
+    // The user may have ticked former rows meanwhile.
     const ticked = new Set(former.filter(({ isSelected }) => isSelected).map(({ id }) => id));
     this.model.data.set(isFirst ? this.rowsOf(this.items, ticked) : [...former, ...this.rowsOf(added)]);
     if (isFirst || this.model.allItemsSelected) this.updateNotifier.next(isFirst && !this.keepsPlace);

@@ -2,7 +2,7 @@ import type { TableModel, TableRow } from './table-model';
 
 export const selectedRows = (model: TableModel): TableRow[] => model.data().filter((row) => row.isSelected);
 
-/** What actions may take: nobody means only the loaded part of "all". */
+/** The rows to act on; none while only a part of "all" is loaded. */
 export const selectionOf = (model: TableModel): TableRow[] =>
   model.lazyLoader?.lacksSelected ? [] : selectedRows(model);
 

@@ -188,7 +188,7 @@ export class TableComponent {
     event.preventDefault();
   }
 
-  /** The body gets the focus in place of what has gone. Where no row is near, the keys go on from there. */
+  /** The body gets the focus when a row with it goes, and hands it to the row nearby, if one is drawn. */
   protected onBodyFocus(): void {
     const body = this.body().nativeElement;
     const at = this.rows().findIndex(({ id }) => id === this.activeId());
