@@ -1,6 +1,15 @@
+import type {
+  DeviceKeysJson,
+  DeviceListJson,
+  DeviceMessageJson,
+  MissingKeyJson,
+  OneTimeKeysJson,
+  PublicKeyJson,
+  SessionKeyJson,
+} from '@base/protocol/keys';
 import { Injectable, inject } from '@angular/core';
 import { type KeyPairEntry, type MasterKeyEntry, privateKeyField } from '@base/crypto/user-keys';
-import { type Json, integer, listOfValues, text } from '@core/models/reading';
+import { type Json, type Loose, integer, listOfValues, text } from '@core/models/reading';
 import { type KeyFormat, RSAKeyModel, type RSAKeyType } from '@core/models/keys/rsa-key';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService, json, RetryStrategy } from '@core/request/base-api.service';
@@ -85,7 +94,7 @@ export class KeyApiService extends BaseApiService {
     type: KeyTypeName | 'all' = 'encryption',
   ): Observable<UserPublicKey[] | ApiError> {
     return this.call('/security/get_public_keys', { user_ids: json(userIds), type }, ({ public_keys }) =>
-      listOfValues<Json>(public_keys)
+      listOfValues<Loose<PublicKeyJson>>(public_keys)
         .map(readPublicKey)
         .filter((key) => type === 'all' || key.type === type),
     );
@@ -111,7 +120,7 @@ export class KeyApiService extends BaseApiService {
     if (!sessionIds.length) return of([]);
     const fields = { chat_mx_id: chatMxId, session_ids: json(sessionIds) };
     return this.call('/security/get_session_keys', fields, ({ session_keys }) =>
-      required<Json[]>(session_keys).map(
+      required<Loose<SessionKeyJson>[]>(session_keys).map(
         ({ chat_mx_id, session_id, first_message_index, ciphertext, iv, signature }) => ({
           chat_mx_id,
           session_id,
@@ -127,8 +136,8 @@ export class KeyApiService extends BaseApiService {
   /** The chats whose key one member lacks, or every member who lacks one. */
   getMissingKeys(userId?: number): Observable<MissingKeys | ApiError> {
     return this.call('/security/get_missing_keys', { user_id: userId }, ({ content }) => ({
-      channels: listOfValues<Json>(content?.channels).map(readMissingKey),
-      conversations: listOfValues<Json>(content?.conversations).map(readMissingKey),
+      channels: listOfValues<Loose<MissingKeyJson>>(content?.channels).map(readMissingKey),
+      conversations: listOfValues<Loose<MissingKeyJson>>(content?.conversations).map(readMissingKey),
     }));
   }
 
@@ -200,7 +209,7 @@ export class KeyApiService extends BaseApiService {
       mx_user_id: user.mxId || undefined,
       mx_device_ids: deviceIds.length ? deviceIds : undefined,
     }));
-    const read = ({ device_keys }: Json) => required<Json[]>(device_keys);
+    const read = ({ device_keys }: Json) => required<Loose<DeviceKeysJson>[]>(device_keys);
     return this.call('/security/query_device_keys', { query: json(query) }, read).pipe(
       concatMap((answer) =>
         Array.isArray(answer) ? Promise.all(answer.map((entry) => this.checkDevices(entry))) : of(answer),
@@ -213,7 +222,7 @@ export class KeyApiService extends BaseApiService {
       '/security/query_devices',
       { user_ids: json(users.map(({ id }) => id)) },
       ({ devices }) =>
-        required<Json[]>(devices).map((entry) => ({
+        required<Loose<DeviceListJson>[]>(devices).map((entry) => ({
           userId: { id: integer(entry.user_id), mxId: entry.mx_user_id },
           devices: listOfValues<string>(entry.mx_device_ids),
         })),
@@ -225,7 +234,7 @@ export class KeyApiService extends BaseApiService {
   ): Observable<{ userId: number; OTKeys: { mxDeviceId: string; key: Json }[] }[] | ApiError> {
     const query = wanted.map(([user_id, mx_device_ids]) => ({ user_id, mx_device_ids }));
     return this.call('/security/claim_onetime_keys', { query: json(query) }, ({ onetime_keys }) =>
-      required<Json[]>(onetime_keys).map((entry) => ({
+      required<Loose<OneTimeKeysJson>[]>(onetime_keys).map((entry) => ({
         userId: entry.user_id,
         OTKeys: listOfValues<Json>(entry.onetime_keys).map(({ mx_device_id, signed_olm_key_object }) => ({
           mxDeviceId: mx_device_id,
@@ -263,7 +272,7 @@ export class KeyApiService extends BaseApiService {
   ): Observable<{ requestToken: string; messages: D2DMessage[]; last: boolean } | ApiError> {
     const fields = { last_request_token: lastRequestToken };
     return this.call('/security/list_device_to_device_messages', fields, (payload: Json) => {
-      const sent = required<Json[]>(payload.device_to_device_messages);
+      const sent = required<Loose<DeviceMessageJson>[]>(payload.device_to_device_messages);
       return {
         requestToken: text(payload.request_token),
         messages: sent
@@ -274,7 +283,7 @@ export class KeyApiService extends BaseApiService {
     });
   }
 
-  private async checkDevices(entry: Json): Promise<UserDeviceKeys> {
+  private async checkDevices(entry: Loose<DeviceKeysJson>): Promise<UserDeviceKeys> {
     const userId: MxUser = { id: integer(entry.user_id), mxId: entry.mx_user_id };
     const valid = listOfValues<Json>(entry.devices).filter((device) =>
       this.devices.isValidDeviceKeys(device),
@@ -288,7 +297,10 @@ export class KeyApiService extends BaseApiService {
     return { userId, devices: checked.filter((device) => device !== null) };
   }
 
-  private async checkDevice(device: MxDeviceKeys, entry: Json): Promise<MxDeviceKeys | null> {
+  private async checkDevice(
+    device: MxDeviceKeys,
+    entry: Loose<DeviceKeysJson>,
+  ): Promise<MxDeviceKeys | null> {
     const name = `${entry.mx_user_id}:${device.device_id}`;
     try {
       const key = device.keys[`ed25519:${device.device_id}`];
@@ -311,7 +323,7 @@ export class KeyApiService extends BaseApiService {
   }
 }
 
-function readPublicKey(sent: Json): UserPublicKey {
+function readPublicKey(sent: Loose<PublicKeyJson>): UserPublicKey {
   const key: UserPublicKey = {
     userId: integer(sent.user_id) ?? 0,
     format: text(sent.format),
@@ -323,7 +335,7 @@ function readPublicKey(sent: Json): UserPublicKey {
     : { ...key, publicKeySignature: text(sent.public_key_signature) };
 }
 
-function readMissingKey(sent: Json): MissingKey {
+function readMissingKey(sent: Loose<MissingKeyJson>): MissingKey {
   return {
     id: integer(sent.id) ?? 0,
     unique_identifier: text(sent.unique_identifier),

@@ -1,7 +1,8 @@
+import type { VerifiedKeyJson } from '@base/protocol/keys';
 import { Injectable, inject } from '@angular/core';
 import type { ByteSource } from '@base/crypto/constants';
 import type { ChatTypeEnum } from '@core/models/chats/chat';
-import { type Json, integer, listOfValues, text, time } from '@core/models/reading';
+import { type Json, type Loose, integer, listOfValues, text, time } from '@core/models/reading';
 import { ApiError } from '@core/request/api-error';
 import type { VerifiedUserKey } from '@core/store/verified-users';
 import { type Observable, concatMap, defer, firstValueFrom } from 'rxjs';
@@ -103,7 +104,7 @@ export class SecurityService extends KeyApiService {
 
   /** Only keys that the user's present signing key vouches for. */
   getVerifiedKeys(): Observable<VerifiedUserKey[] | ApiError> {
-    const read = (payload: Json) => listOfValues<Json>(payload?.fingerprints);
+    const read = (payload: Json) => listOfValues<Loose<VerifiedKeyJson>>(payload?.fingerprints);
     return this.call('/security/get_verified_keys', {}, read, { emptyPayload: true }).pipe(
       concatMap(async (answer) => {
         if (answer instanceof ApiError) return answer;
@@ -117,7 +118,10 @@ export class SecurityService extends KeyApiService {
     );
   }
 
-  private async readVerifiedKey(entry: Json, signingKey: CryptoKey | null): Promise<VerifiedUserKey> {
+  private async readVerifiedKey(
+    entry: Loose<VerifiedKeyJson>,
+    signingKey: CryptoKey | null,
+  ): Promise<VerifiedUserKey> {
     const { key_fingerprint, key_signature } = entry;
     const userId = integer(entry.user_id) ?? 0;
     return {

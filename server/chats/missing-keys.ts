@@ -1,3 +1,4 @@
+import type { MissingKeyJson } from '../../client/base/protocol/keys';
 import { readersOf } from './access';
 import { hasChatKey } from './keys';
 import {
@@ -18,7 +19,7 @@ const keyCopiesOf = (state: State, userId: number): Readonly<ChatMemberRecord>[]
 
 /** What a user could hand out: chats whose key they have, with the members who lack it or asked for it again. */
 export function missingKeysFor(state: State, userId: number, onlyUserId?: number) {
-  const content: Record<'channels' | 'conversations', object[]> = { channels: [], conversations: [] };
+  const content: Record<'channels' | 'conversations', MissingKeyJson[]> = { channels: [], conversations: [] };
   const lacksKeyOf = (chat: ChatPlace) => {
     const member = memberOf(state, chat, onlyUserId!);
     return !!member && lacksKey(member);

@@ -1,3 +1,10 @@
+import type {
+  DeviceKeysJson,
+  DeviceListJson,
+  DeviceMessageJson,
+  OneTimeKeysJson,
+  SessionKeyJson,
+} from '../../client/base/protocol/keys';
 import {
   json,
   jsonIntegers,
@@ -72,7 +79,7 @@ path('/security/get_unclaimed_onetime_key_count', {}, (call) => {
 });
 
 path('/security/query_device_keys', { query: jsonRecords }, (call, { query }) => ({
-  device_keys: query.flatMap(({ user_id, mx_user_id, mx_device_ids }) => {
+  device_keys: query.flatMap(({ user_id, mx_user_id, mx_device_ids }): DeviceKeysJson | [] => {
     const { state } = call;
     const user =
       state.users.get(user_id as number) ?? state.users.find((other) => other.mx_user_id === mx_user_id);
@@ -90,7 +97,7 @@ path('/security/query_device_keys', { query: jsonRecords }, (call, { query }) =>
 path('/security/query_devices', { user_ids: jsonIntegers }, (call, { user_ids }) => ({
   devices: user_ids
     .flatMap((id) => call.state.users.get(id) ?? [])
-    .map((user) => ({
+    .map((user): DeviceListJson => ({
       user_id: user.id,
       mx_user_id: user.mx_user_id,
       mx_device_ids: devicesOf(call, user.id).map(({ mx_device_id }) => mx_device_id),
@@ -98,7 +105,7 @@ path('/security/query_devices', { user_ids: jsonIntegers }, (call, { user_ids })
 }));
 
 path('/security/claim_onetime_keys', { query: jsonRecords }, (call, { query }) => ({
-  onetime_keys: query.map(({ user_id, mx_device_ids }) => ({
+  onetime_keys: query.map(({ user_id, mx_device_ids }): OneTimeKeysJson => ({
     user_id,
     onetime_keys: devicesOf(call, user_id as number, mx_device_ids as string[]).flatMap((device) => {
       const key = claimKey(call, device);
@@ -139,7 +146,12 @@ path(
     const page = waiting.filter(({ id }) => id > last).slice(0, PAGE);
     return {
       request_token: String(page.at(-1)?.id ?? last),
-      device_to_device_messages: page.map(({ id, sender, type, content }) => ({ id, sender, type, content })),
+      device_to_device_messages: page.map(({ id, sender, type, content }): DeviceMessageJson => ({
+        id,
+        sender,
+        type,
+        content,
+      })),
     };
   },
 );
@@ -186,7 +198,7 @@ path(
   ({ state, user }, { chat_mx_id, session_ids }) => ({
     session_keys: session_ids
       .flatMap((session) => state.sessionKeys.get(`${user.id}/${chat_mx_id}/${session}`) ?? [])
-      .map(({ id: _id, user_id: _owner, ...key }) => key),
+      .map(({ id: _id, user_id: _owner, ...key }): SessionKeyJson => key),
   }),
 );
 

@@ -1,3 +1,4 @@
+import type { DeviceMessageJson, SessionKeyJson } from '../../client/base/protocol/keys';
 import type { Store } from '../kernel/store';
 
 /** What a device's own encryption published, so that others can write to it. */
@@ -20,26 +21,16 @@ export interface MxDeviceRecord {
 }
 
 /** A message from device to device, kept until its receiver has fetched what came after it. */
-export interface DeviceMessageRecord {
-  id: number;
+export interface DeviceMessageRecord extends DeviceMessageJson {
   user_id: number;
   mx_device_id: string;
-  sender: string;
-  type: string;
-  content: unknown;
 }
 
 /** A backed-up key of one group session, encrypted under the owner's master key. */
-export interface SessionKeyRecord {
+export interface SessionKeyRecord extends SessionKeyJson {
   /** Owner, chat and session, joined by "/". */
   id: string;
   user_id: number;
-  chat_mx_id: string;
-  session_id: string;
-  first_message_index: number;
-  ciphertext: string;
-  iv: string;
-  signature: string;
 }
 
 export function deviceKeyTables(store: Store) {

@@ -1,4 +1,4 @@
-import type { KeyPairJson } from '../../client/base/protocol/keys';
+import type { KeyPairJson, PublicKeyJson, VerifiedKeyJson } from '../../client/base/protocol/keys';
 import type { JsonWebKey } from 'node:crypto';
 import { createPublicKey } from 'node:crypto';
 import { integer, jsonIntegers, jsonRecord, oneOf, optional, text } from '../kernel/fields';
@@ -112,7 +112,7 @@ path(
 path('/security/get_verified_keys', {}, ({ state, user }) => ({
   fingerprints: state.verifiedKeysByOwner
     .get(user.id)
-    .map(({ key_fingerprint, key_signature, user_id, time }) => ({
+    .map(({ key_fingerprint, key_signature, user_id, time }): VerifiedKeyJson => ({
       key_fingerprint,
       key_signature,
       user_id,
@@ -125,7 +125,7 @@ function jsonText() {
   return { ...text, read: (value: string, name: string) => (jsonRecord.read(value, name), value) };
 }
 
-function publicPart({ user_id, type, format, public_key, ...pair }: Readonly<KeyPairRecord>) {
+function publicPart({ user_id, type, format, public_key, ...pair }: Readonly<KeyPairRecord>): PublicKeyJson {
   const { public_key_signature, public_key_ca_signature } = pair;
   const signature = type === 'signing' ? { public_key_ca_signature } : { public_key_signature };
   return { user_id, type, format, public_key, ...signature };
