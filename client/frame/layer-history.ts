@@ -20,10 +20,16 @@ interface Place {
 type EntryState = { place?: Place } | null;
 
 /**
- * Gives each open layer an entry of its own in the browser's history, so that a step back can close it.
+ * Gives each open layer an entry of its own in the browser's history, so that a step back can close it:
  *
- * The entry stays when the layer closes in another way: taking it back would take time, and could undo a click made
- * meanwhile. The next layer or page uses it, and a step back passes over it.
+ *   at    0        1           2          3
+ *         /chats   /contacts   a dialog   a question above it
+ *   page  0        1           1          1
+ *
+ * - A step back leads from 3 to 2, and the question closes. If it stays open, this class steps forward to 3 again.
+ * - A question that closes in another way leaves its entry unused: taking it back would take time, and could undo a
+ *   click made meanwhile. The next layer or page uses it.
+ * - A step back with no layer open passes over the unused entries, to 0.
  */
 @Injectable()
 export class LayerHistory extends HashLocationStrategy {
@@ -48,8 +54,8 @@ export class LayerHistory extends HashLocationStrategy {
     this.last = this.here.at;
     this.address = browser.href;
     this.layers.onOpen = () => {
-      // An entry that was left would bring back how far the page was zoomed into there. But a page that adds entries
-      // while somebody steps back would not be heard at their next step.
+      // Adds a new entry instead of returning to a used one, which would restore an old zoom. Not during a step back:
+      // the next step would pass over entries that are added then.
       if (!this.isSteppingBack && this.target === undefined) this.last = this.here.at;
       this.provideEntries();
     };
@@ -63,7 +69,7 @@ export class LayerHistory extends HashLocationStrategy {
 
   override pushState(state: unknown, title: string, path: string, query: string): void {
     const isFree = this.isOverPage() && !this.here.isRenamed;
-    this.show(isFree ? this.here.at : this.here.at + 1);
+    this.beginPage(isFree ? this.here.at : this.here.at + 1);
     if (isFree) super.replaceState(this.marked(state), title, path, query);
     else super.pushState(this.marked(state), title, path, query);
     this.address = this.browser.href;
@@ -85,7 +91,7 @@ export class LayerHistory extends HashLocationStrategy {
     const place = state?.place;
     if (!place) {
       // A typed address or a plain link has made the entry.
-      this.show(from.at + 1);
+      this.beginPage(from.at + 1);
       return false;
     }
     this.here = place;
@@ -119,7 +125,7 @@ export class LayerHistory extends HashLocationStrategy {
     return this.here.at > this.here.page;
   }
 
-  private show(at: number): void {
+  private beginPage(at: number): void {
     this.here = { at, page: at };
     this.first = this.last = at;
     this.address = this.browser.href;
