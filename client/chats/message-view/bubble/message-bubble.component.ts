@@ -59,7 +59,7 @@ const CONTROLS = 'a, button, [role=button], app-mapbox, app-chat-message-file';
     '[class.failed]': 'message().sendingError',
     '[class.reads-leftwards]': 'isRightToLeft()',
     '[class.sticker]': 'stickerAvailable()',
-    '[class.time-below]': '!!highlightedText() || turnsAround()',
+    '[class.time-below]': '!!highlightedText() || isLastLineReversed()',
     '[style.--meta]': 'metaIcons()',
     '[attr.data-sender]': 'unseenSender()',
   },
@@ -122,7 +122,7 @@ export class MessageBubbleComponent {
   });
   protected readonly isRightToLeft = computed(() => startsRightToLeft(this.text()));
   /** The last line begins where the time would stand. */
-  protected readonly turnsAround = computed(
+  protected readonly isLastLineReversed = computed(
     () => startsRightToLeft(this.text().trimEnd().split('\n').at(-1)!) !== this.isRightToLeft(),
   );
   private readonly answeredHash = computed(() => {

@@ -81,7 +81,7 @@ describe('OpenChat', () => {
       .mockReturnValue(of({ items: [], received: 0 }))
       .mockReturnValueOnce(of({ items, received: 31, hiddenUnread: [1] }));
     const opened = await open(chat);
-    opened.look({ messages: items, showsNext: true });
+    opened.noteSight({ messages: items, showsNext: true });
     chats.applyChanges();
     expect([read(), chats.findChat(5, ChatTypeEnum.Conversation)?.unreadMessages]).toEqual([[1, 31], 0]);
   });
@@ -99,7 +99,10 @@ describe('OpenChat', () => {
     const arrive = (id: number) => notifications$.next(message(id, { chat, unread: true }));
     const opened = await open(chat);
     const look = (ids: number[], showsNext = false) =>
-      opened.look({ messages: opened.history.messages().filter(({ id }) => ids.includes(id)), showsNext });
+      opened.noteSight({
+        messages: opened.history.messages().filter(({ id }) => ids.includes(id)),
+        showsNext,
+      });
     // Nothing counts as read by being fetched.
     expect(api.getMessages).toHaveBeenLastCalledWith(chat, expect.objectContaining({ preview: true }));
     expect([read(), unread(), opened.history.firstUnread()?.id]).toEqual([[], 1, 2]);
@@ -175,7 +178,7 @@ describe('OpenChat', () => {
     const written = message(0, { localId: 'mine', text: 'new', ownMessage: true, newMessage: true });
     const item = new MessageQueueItem(written);
     queue.add.mockReturnValue(item);
-    opened.look({ messages: opened.history.messages(), showsNext: true });
+    opened.noteSight({ messages: opened.history.messages(), showsNext: true });
     opened.send(written);
     expect(texts(opened)).toEqual(['1', '2', 'new']);
     expect(opened.history.firstUnread()).toBeNull();

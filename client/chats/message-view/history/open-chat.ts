@@ -224,7 +224,7 @@ export class OpenChat implements ChatView {
   }
 
   /** Takes note of what the user has before them. */
-  look(sight: Sight): void {
+  noteSight(sight: Sight): void {
     this.sight = sight;
     this.markRead();
   }
