@@ -10,7 +10,7 @@ export const loadChatScreen = () =>
 export const loadFindDialogs = () =>
   import('./conversations/dialogs/find-chat-dialogs.component').then((m) => m.FindChatDialogsComponent);
 
-/** What begins with a field, into which people type at once. */
+/** Parts with a field in which people type at once. */
 const partsWithField: readonly (() => Promise<unknown>)[] = [
   loadFindDialogs,
   () => import('./search/global-search.component'),
@@ -27,8 +27,8 @@ const partsWithField: readonly (() => Promise<unknown>)[] = [
 let leftToRehearse: Rehearsal | undefined;
 
 /**
- * Fetched ahead, as most people open a chat next, and begin to write before an editor could come. Then it is rehearsed
- * in short tasks for as long as no chat is open. What opens in it comes last.
+ * Fetches the chat's screen ahead, as most people open a chat next and write at once. Then rehearses it in short tasks
+ * while no chat is open. What opens within it is fetched last.
  */
 export async function prepareChatScreen(
   injector: EnvironmentInjector,

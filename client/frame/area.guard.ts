@@ -8,8 +8,8 @@ import { areas, type Viewer } from './areas';
 const CONTACTS = 'contacts';
 
 /**
- * Keeps people out of areas that their organisation or their rights do not include. Who is somewhere stays there; who
- * opens the client at such an address lands in their chats.
+ * Refuses areas that the user's organisation or rights do not include. The user stays where they are; if the client has
+ * just opened, it shows their chats.
  */
 export const areaGuard: CanActivateChildFn = (route) => {
   const router = inject(Router);

@@ -18,7 +18,7 @@ export interface Area {
   title: string;
   /** Who may enter it; without a rule everybody. */
   isOpenTo?: (viewer: Viewer) => boolean;
-  /** Who is offered it besides: the area itself is open to more people than need it each day. */
+  /** To whom the navigation bar offers it, if not to everybody who may enter. */
   isOfferedTo?: (viewer: Viewer) => boolean;
   /** Has no room on a phone. */
   isWide?: boolean;

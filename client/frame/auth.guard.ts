@@ -25,7 +25,7 @@ class DashboardStart {
     else takeWantedPage();
   }
 
-  /** Only once the chats are open: people stay there when the link leads to what is closed to them. */
+  /** Call it once the chats are open: the user stays there if the link leads to a closed area. */
   followLink(): void {
     const wanted = takeWantedPage();
     if (wanted && wanted !== this.router.currentNavigation()?.initialUrl.toString())

@@ -18,7 +18,7 @@ const styledAs = [
   ['s', /text-decoration[^;]*line-through/],
 ] as const;
 
-/** Whether the nearest style that speaks of white space keeps it, as in code from an editor. */
+/** Whether the nearest white-space style keeps blanks, as in code from an editor. */
 function keepsWhiteSpace(node: Node): boolean {
   const style = node.parentElement?.closest('[style*="white-space"]')?.getAttribute('style');
   return /white-space(-collapse)?: *(pre(serve|-wrap)?|break-spaces) *(;|!|$)/.test(style ?? '');
@@ -62,7 +62,7 @@ function writeMarks(list: HTMLElement): void {
   });
 }
 
-/** A title tells nobody where its link leads. If nothing else is pasted, the address is meant. */
+/** A pasted link without other text becomes its address, which says more than its title. */
 function writeAddress({ body }: Document): void {
   const link = body.querySelector('a');
   const address = link?.getAttribute('href')?.trim() ?? '';

@@ -28,7 +28,7 @@ export enum TextDirection {
   Left = 'ltr',
 }
 
-/** Without a connection the editor cannot be fetched, and nobody could write once it is back. */
+/** Retries to fetch the editor, so that people can write once the line is back. */
 const RETRY_MS = 2000;
 
 /** A field for text with a few formats. Its editor is fetched when the first one shows. */
@@ -140,7 +140,6 @@ export class TextEditorComponent {
     this.editor!.setSelection(index + length);
   }
 
-  /** Ready to go on writing. */
   focusEnd(): void {
     if (!this.editor) return;
     this.editor.setSelection(this.editor.getLength());

@@ -61,7 +61,7 @@ const ROWS_PER_TASK = 25;
       break-inside: avoid;
     }
   `,
-  // Its quotes are none of the open chat's, which are dropped when that chat is left.
+  // Quotes of its own: those of the open chat are dropped when that chat is left.
   providers: [QuotedMessagesService],
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: { '[attr.aria-busy]': 'drawn() < rows().length' },

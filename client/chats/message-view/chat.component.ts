@@ -104,7 +104,7 @@ export class ChatComponent {
     computation: () => untracked(() => this.drafts.answeredIn(this.chat())),
   });
   protected readonly toBigError = signal(false);
-  /** What is read shows first: the composer of the first chat follows its messages, unless they take long. */
+  /** The first chat shows its messages before its composer, unless they take long. */
   protected readonly isComposerDue = signal(false);
   private readonly list = viewChild(ChatScrollerComponent);
   private readonly composer = viewChild(ChatInputComponent);
@@ -181,7 +181,7 @@ export class ChatComponent {
     this.list()?.scrollToBottom();
   }
 
-  /** The cursor goes where it is after a chat was opened. */
+  /** Puts the cursor where opening a chat puts it. */
   startWriting(): void {
     this.composer()?.focusOnDesktop();
   }
@@ -192,7 +192,7 @@ export class ChatComponent {
     this.composer()?.focus();
   }
 
-  /** Another list takes the place of this one. Whoever works in it by keyboard stays there. */
+  /** Keeps the keyboard's focus in the list while another one replaces it. */
   protected async leap(loaded: Promise<void>): Promise<void> {
     if (!this.list()?.hasFocus) return;
     await loaded;

@@ -65,7 +65,7 @@ export class MembershipNoticeComponent {
     this.refusal.set('');
     const channel = await this.join(password);
     if (channel === null) return;
-    // Without a status nobody has looked at the password.
+    // Without a status, the password was not checked.
     if (channel instanceof ApiError && !channel.status) return this.tell('error', 'joinFailed');
     this.password.set('');
     if (!(channel instanceof ApiError)) return this.take(channel);

@@ -175,7 +175,7 @@ export class GlobalSearchComponent {
     this.field().focus.set(true);
   }
 
-  /** Whoever opened one hit may want the next. */
+  /** Restores a search that led to a message. */
   private async resume(): Promise<void> {
     const left = this.sources.left.get(this.place());
     if (!left) return;

@@ -93,7 +93,7 @@ export class DashboardComponent {
   private readonly isNavigationWanted = toSignal(this.panes.showNavigationbar$, { requireSync: true });
   protected readonly showNavigationbar = computed(() => !isNarrow() || this.isNavigationWanted());
 
-  /** At the first visit, an area's code is still to come. The end of a part's loading tells nothing of the others. */
+  /** True while an area's code is fetched, until the next step of the navigation: several parts may load at once. */
   protected readonly isFetching = toSignal(
     inject(Router).events.pipe(
       filter((event) => event instanceof RouteConfigLoadStart || event instanceof RouterEvent),

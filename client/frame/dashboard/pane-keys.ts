@@ -1,7 +1,7 @@
 import { DestroyRef, inject } from '@angular/core';
 import { controls } from '@kit/overlay/keyboard-control';
 
-/** In their order on the screen. What of an area does not lie on its sheet is its list. */
+/** In screen order. `main` without its sheet is the area's list. */
 const PANES = ['app-navigation', 'main', 'main .sheet', 'app-sidebar', 'app-floating-windows'];
 
 const paneOf = (element: Element): Element | null => element.closest(PANES.join());

@@ -1,7 +1,7 @@
 import { inject, Injector, type Provider } from '@angular/core';
 import { MarkdownCheck } from '@files/entries/markdown-check';
 
-/** Fetches the parser with the first text. One that cannot be looked at counts as styled. */
+/** Fetches the parser with the first text. Counts a text as styled if that fails. */
 export function provideMarkdownCheck(): Provider {
   return {
     provide: MarkdownCheck,

@@ -6,7 +6,7 @@ import { ButtonEnum } from '@kit/button/button-styles';
 import { ToggleComponent } from '@kit/controls/toggle.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 
-/** A breath between two messages, so that the second is seen as a new one. */
+/** Between two messages, so that the second is noticed as a new one. */
 const PAUSE_MS = 200;
 const NEVER = -1;
 

@@ -73,7 +73,7 @@ export class NavigationItemComponent {
   readonly tip = input<string>();
   readonly brand = input<string>(Brands.Tolvarin);
   readonly triggerActive = input(false);
-  /** Whether what the button shows and hides is there. */
+  /** Whether the part that the button toggles shows. */
   readonly isPressed = input<boolean | null>(null);
   private readonly router = inject(Router);
 

@@ -101,7 +101,7 @@ export class QuickAccessOverlayComponent {
         ? Math.max(0, links.indexOf(before.source.links[before.value]))
         : 0,
   });
-  /** Enter would open what only has the letters. */
+  /** Enter waits for a better match. */
   protected readonly isSearching = computed(
     () => this.finder.isAsking() && !this.finder.hasName(this.term()),
   );
@@ -125,7 +125,7 @@ export class QuickAccessOverlayComponent {
     });
   }
 
-  /** Somebody who pressed Enter before anything was found means who is called so, and not who only has the letters. */
+  /** For an Enter pressed before anything was found: it opens nothing that merely contains the letters. */
   protected selectUnseen(): void {
     if (this.finder.hasName(this.term())) void this.select();
   }
@@ -136,7 +136,7 @@ export class QuickAccessOverlayComponent {
     this.filters.set(this.storedFilters);
   }
 
-  /** For this search: what was switched off stays so. */
+  /** For this search only: the stored filters stay. */
   protected searchEverything(): void {
     this.filters.set([...AVAILABLE_FILTERS]);
   }

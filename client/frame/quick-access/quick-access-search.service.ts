@@ -21,7 +21,7 @@ import { adminViews, userViews, type View } from './views';
 const MAX_CHAT_RESULTS = 4;
 const MAX_UNREAD_CHATS = 5;
 const MAX_ASKED_USERS = 40;
-/** For which Enter waits. */
+/** Enter's longest wait. */
 const PATIENCE_MS = 3000;
 
 export interface SearchResults {
@@ -52,7 +52,7 @@ export class QuickAccessSearchService {
       .slice(0, MAX_UNREAD_CHATS),
   );
   private newestRequest = 0;
-  /** The server may know who is meant. */
+  /** The server is being asked. */
   readonly isAsking = signal(false);
   private readonly users = signal<{ companyId?: number; targets: Target<UserRecord>[] }>({ targets: [] });
   private readonly chats = computed(() =>
@@ -76,7 +76,7 @@ export class QuickAccessSearchService {
 
   /** Only who stays signed in has a cache, and newcomers may be missing there. */
   async askForUsers(companyId: number, term: string): Promise<void> {
-    // The server knows names in one order, and the search finds both.
+    // The server matches one order of names only: ask for one word.
     const [search = ''] = term.split(/\s+/).sort((a, b) => b.length - a.length);
     const cached = this.cache.running ? this.users().targets : [];
     if (!search || cached.some(holds(term))) return;
@@ -94,8 +94,8 @@ export class QuickAccessSearchService {
   }
 
   /**
-   * Reads signals, so a computed search follows its lists. Where something is called as typed, nothing shows that only has
-   * the letters: Enter opens the first entry, and whoever types a name writes to whom they find there.
+   * Reads signals, so a computed search follows its lists. If a name matches the typed text, entries that merely
+   * contain its letters are left out: Enter opens the first one, which must not be somebody else.
    */
   search(term: string): SearchResults {
     // As the channels are listed.
@@ -113,7 +113,7 @@ export class QuickAccessSearchService {
     };
   }
 
-  /** Whether something is called as typed. */
+  /** Whether any name matches the text. */
   hasName(term: string): boolean {
     const isNamed = holds(term.replace(/^\s*#/, ''));
     return [this.chats(), this.views(), this.presentUsers()].some((found) => found.some(isNamed));

@@ -208,8 +208,8 @@ export class CacheSync implements OnDestroy {
   }
 
   /**
-   * Else the server may still have what was deleted here: a conversation stays as long as one of the organisations
-   * allows, and bookmarked messages may stay longer than others.
+   * Whether server and cache keep the same messages. The server keeps a conversation as long as one of the
+   * organisations allows, and may keep bookmarked messages longer.
    */
   private isKeptAlike({ type, companyId, messageTtl }: Chat): boolean {
     const isChannel = type === ChatTypeEnum.Channel;

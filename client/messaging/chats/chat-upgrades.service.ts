@@ -37,8 +37,8 @@ export class ChatUpgradesService {
   }
 
   /**
-   * What is written would go out readable: the other members may have got their keys since the chat was opened. False
-   * when it has to wait.
+   * Encrypts the chat before a message goes out, if members have got keys since it was opened. False when the message
+   * has to wait.
    */
   async upgradeBeforeSending(chat: Chat): Promise<boolean> {
     const key = chatKey(chat);

@@ -8,7 +8,7 @@ import { TranslateService } from '@ngx-translate/core';
 import { firstValueFrom, map, type Observable, of, timeout } from 'rxjs';
 import { changed } from './chat-changes';
 
-/** A question must not wait long for what it only adds. */
+/** A question must not wait long for its list of chats. */
 const LONGEST_WAIT_MS = 3000;
 const MOST_NAMES_SHOWN = 5;
 

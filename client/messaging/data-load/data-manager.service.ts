@@ -259,7 +259,7 @@ export class DataManagerService {
     await this.loadEarlierNews(page);
   }
 
-  /** The list goes on when somebody scrolls there. What they have not read counts before that. */
+  /** Loads on while pages end with unread conversations, as their messages count at once. */
   private async loadEarlierNews(page: Page<Chat>): Promise<void> {
     for (let offset = page.received; page.received >= SMALLEST_PAGE; offset += page.received) {
       const last = page.items.at(-1);

@@ -211,7 +211,7 @@ export class LiveUpdatesService {
   }
 
   private takeMissed(records: readonly Chat[], askedAt: number): void {
-    // Their numbers do not tell: what was read on another device may outweigh what came.
+    // Compares times, as counts mislead: what was read elsewhere may outweigh what came.
     const known = records.map(({ id, type }) => this.chats.findChat(id, type)?.lastAction ?? new Date(0));
     const taken = this.chats.takeRecords(records, askedAt);
     for (const chat of taken) if (!chat.unreadMessages) this.notices.chatRead(chat);

@@ -59,7 +59,7 @@ export class AnnouncedMessagesService {
     this.waiting.delete(line);
   }
 
-  /** What the page does not bring is asked for by its hash, and fares as a single message does. */
+  /** Messages that the page lacks are asked for one by one, by their hash. */
   private async fetchPage(page: readonly Announcement[]): Promise<void> {
     const copies = page.length > 1 ? await this.copiesOf(page) : [];
     const fetched = page.map(({ record, chat, resolve }) => {

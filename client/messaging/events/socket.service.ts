@@ -186,7 +186,7 @@ export class SocketService {
     this.push.msgDeleted(messageId);
   }
 
-  /** The server does not answer, and ignores whom it does not know yet: with every new connection it is told again. */
+  /** Repeated with every new connection: the server confirms nothing, and ignores a session until it knows it. */
   private tellRead(...messageIds: number[]): void {
     const now = performance.now();
     const { connected } = this.connection;

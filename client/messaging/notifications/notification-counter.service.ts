@@ -28,7 +28,7 @@ import { SocketService } from '../events/socket.service';
 
 const { SET_CHANNELS_COUNT, SET_CONVERSATIONS_COUNT } = UnreadCountActionType;
 
-/** Who reads on, reads several. */
+/** Waits for further reads. */
 const READING_PAUSE_MS = 1000;
 
 const total = (chats: readonly Chat[], count: (chat: Chat) => number) =>

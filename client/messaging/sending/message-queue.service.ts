@@ -147,8 +147,8 @@ export class MessageQueueService {
   }
 
   /**
-   * At once, as the page may be reloaded at any moment, and again with its verification: after a lost answer and a
-   * restart the server still knows it again.
+   * Stores it at once, as the page may be reloaded, and again with its verification: by this the server knows it even
+   * after a lost answer and a restart.
    */
   private async keep(message: Message, chat: Chat): Promise<void> {
     this.unsent.keep(message, chat);
@@ -196,7 +196,7 @@ export class MessageQueueService {
         lacksKey = error instanceof KeyMissing;
       }
       await firstValueFrom(race(timer(FIRST_WAIT_MS * 2 ** (item.sendingTries - 1)), this.triesAgain$));
-      // Without a connection or a key, failures say nothing about the message: given up, it would let later ones pass.
+      // Without a connection or a key, a failure is not the message's fault. Giving it up would let later ones pass.
       if (this.isPaused || lacksKey) item.sendingTries = Math.min(item.sendingTries, MAX_SENDS - 1);
     }
     if (item.isOpen) item.emitError();

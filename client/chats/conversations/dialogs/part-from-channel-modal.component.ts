@@ -95,7 +95,7 @@ export class PartFromChannelModalComponent {
     this.isRunning.set(true);
     this.error.set('');
     const result = await firstValueFrom(this.channels[this.way()](chat.id));
-    // It may have been done without an answer, and a browser that asks again is refused.
+    // Without an answer it may be done all the same; a second request would be refused.
     if (result !== true && !(await this.isOut(chat))) {
       this.isRunning.set(false);
       return this.error.set(result.textOr('globalError.RequestFailed.title'));

@@ -4,7 +4,7 @@ import type { CompanySettings } from '@core/models/company/company';
 
 type Settings = Pick<CompanySettings, 'can_delete_messages' | 'channelmanager_can_delete_messages'>;
 
-/** Whoever only looks at a public channel leaves no marks there. */
+/** False for a public channel that the user only looks at. */
 export const takesPart = (chat: Chat | null): boolean =>
   chat?.type !== ChatTypeEnum.Channel || chat.membership.isMember;
 

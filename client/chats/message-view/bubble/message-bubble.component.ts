@@ -146,7 +146,7 @@ export class MessageBubbleComponent {
       !this.belongsTogether() &&
       !this.highlightedText(),
   );
-  /** Whoever listens has no picture and no side of the page to tell by. */
+  /** For screen readers, which have no picture or side to tell by. */
   protected readonly unseenSender = computed(() =>
     this.showsSender() || this.highlightedText() || this.hasHead() ? null : this.senderName(),
   );
@@ -155,7 +155,7 @@ export class MessageBubbleComponent {
     return this.chat()?.groupId ? IconBaseEnum.Group : IconBaseEnum.Hash;
   });
 
-  /** How a message of the user's own fares. */
+  /** The state of the user's own message. */
   protected readonly progress = computed(() => {
     const { ownMessage, newMessage, sendingError, seenByOthers } = this.message();
     if (!this.chat() || sendingError) return null;

@@ -22,7 +22,7 @@ const LIFETIME_MS = 5000;
 /** Frequent, and without effect on messages. */
 const HARMLESS: readonly string[] = [SocketEvent.OnlineStatusChange, SocketEvent.UserStartedTyping];
 
-/** Most events tell of a new message in some other chat; of the rest, only the harmless ones surely concern no page. */
+/** False for new messages in other chats and for harmless events; any other may change the page. */
 const mayConcern = (chat: Chat, { type, payload }: SocketEventRecord): boolean =>
   type === SocketEvent.Notification
     ? chat.is(chatOfRecord((payload[0] as Json).message))

@@ -1,7 +1,7 @@
 import type { Message } from '@core/models/chats/message';
 import { sentAs } from '@messaging/sending/message-verification';
 
-/** By this a message keeps its place on the screen, from its writing on and after the server gave it an id. */
+/** Identifies a message on the screen, both before and after the server gives it an id. */
 export const messageKey = ({ localId, id }: Message): string | number => localId || id;
 
 /** The server has yet to give it its place. */

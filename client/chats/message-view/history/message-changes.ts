@@ -98,7 +98,7 @@ export const newVersion = (next: Message): MessageChange => ({
   },
 });
 
-/** Whoever has a new name or picture has it in their older messages too. */
+/** Shows a person's new name and picture in their older messages, too. */
 export const renaming = (person: User): MessageChange => ({
   concerns: ({ sender }) => sender.id === person.id && withNews(sender, person) !== sender,
   apply: (message) => changed(message, { sender: withNews(message.sender, person) }),

@@ -116,8 +116,8 @@ export class MessageHistory {
   }
 
   /**
-   * Takes in a message that just arrived or was written here. False when it is there already or has no place yet.
-   * Whoever looks on while it comes has not stopped reading.
+   * Takes in a message that just arrived or was written here. False when it is there already or has no place yet. With
+   * `isWatched`, the user sees it arrive.
    */
   add(message: Message, isWatched = false): boolean {
     // Shown before the first page, a new message would take the place of the oldest unread one.

@@ -351,7 +351,7 @@ export class OpenChat implements ChatView {
     this.tellRead(this.history.markRead(new Set(this.sight?.messages.map(({ id }) => id))));
   }
 
-  /** Whoever goes to the end, or writes there, has done with everything before it. */
+  /** Going to the end, or writing there, marks everything before it as read. */
   private async readAll(): Promise<void> {
     if (this.history.isOpening) return;
     this.tellRead(this.history.markRead());

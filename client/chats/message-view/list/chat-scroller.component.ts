@@ -131,7 +131,7 @@ export class ChatScrollerComponent {
   });
   protected readonly contentId = contentId;
   protected readonly hoverDate = signal<Date | null>(null);
-  /** Then the floating label makes room for the words below it. */
+  /** Not scrolled lately: the floating label is hidden. */
   protected readonly isAtRest = signal(true);
   private restTimer?: ReturnType<typeof setTimeout>;
   protected readonly showScrollBottomButton = signal(false);

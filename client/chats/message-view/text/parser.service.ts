@@ -159,7 +159,7 @@ export class ParserService {
 
   private onTimeout(): void {
     console.debug('terminate worker due to timeout');
-    // A worker that never started, or is not replaced, keeps nobody waiting once more.
+    // All requests end here: none waits once more for a worker that is not running.
     if (this.workerStatus !== ParserWorkerStatusEnum.Running) {
       this.restartWorker();
       return this.release([...this.waiting.keys()]);
