@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { cp, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -114,16 +113,17 @@ export class Stage {
     };
   }
 
-  /** Signs them in unless they are, and brings their object cache up to date. */
+  /** Signs them in unless they are, as in a kept profile at the same port, and brings their object cache up to date. */
   private async prepare(person: Person): Promise<void> {
-    const isNew = !existsSync(join(this.folder, person));
     const context = await launch(join(this.folder, person));
     const [page] = context.pages();
     await this.liftRateLimits(page);
     const isCacheFilled = (line: ConsoleMessage) => line.text().includes('initial message sync done');
     const filled = page.waitForEvent('console', { predicate: isCacheFilled, timeout: 300_000 });
     await page.goto(this.server.url);
-    await Promise.all([isNew && signInAs(page, person), filled]);
+    const login = page.locator('input[name=email]');
+    await login.or(page.locator(LIST_ITEM)).first().waitFor();
+    await Promise.all([(await login.isVisible()) && signInAs(page, person), filled]);
     await context.close();
     this.prepared.add(person);
   }
