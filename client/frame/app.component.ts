@@ -110,7 +110,7 @@ export class AppComponent {
     this.serverConfig.load();
   }
 
-  /** What works by itself as long as the page lives, and need not be there for the first picture. */
+  /** Starts what runs as long as the page does, and is not needed for its first picture. */
   private async startPageServices(): Promise<void> {
     const { startPageServices } = await import('./page-services');
     startPageServices(this.injector);

@@ -25,7 +25,7 @@ export const companySettingsGuard: CanActivateFn = () => {
   return router.navigated ? false : router.parseUrl('/chats');
 };
 
-/** Whoever loses the right to see their colleagues while they look at them is led to their chats. */
+/** Leads to the chats if the user has just lost the right to see the contacts that are open. */
 export function leaveClosedContacts(): void {
   const router = inject(Router);
   const viewer = currentViewer();

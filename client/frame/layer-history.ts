@@ -132,7 +132,7 @@ export class LayerHistory extends HashLocationStrategy {
     this.target = undefined;
   }
 
-  /** Also leads back to the page if a step went further than the layer that it closed. */
+  /** Goes to the entry of the topmost layer, and adds those that are missing. */
   private provideEntries(): void {
     if (this.target !== undefined) return;
     const wanted = this.first + this.layers.count;
@@ -149,7 +149,7 @@ export class LayerHistory extends HashLocationStrategy {
     }
   }
 
-  /** It may have changed under a layer, which has an entry of its own. */
+  /** Updates the entry's address if the page's changed under a layer. */
   private keepAddress(): void {
     if (this.browser.href !== this.address)
       this.browser.replaceState(this.browser.getState(), '', this.address);

@@ -27,7 +27,7 @@ import { ReadingPlaceService } from './reading-place.service';
 
 /** Changes that come within this time reach the store together. */
 const BATCH_MS = 50;
-/** With so many events in a second theirs are collected for longer: nobody can read a list that is sorted more often. */
+/** From so many events a second on, changes are collected for longer: a list that keeps moving is unreadable. */
 const BUSY_EVENTS = 8;
 const BUSY_BATCH_MS = 1000;
 /** Longer than any request takes. */

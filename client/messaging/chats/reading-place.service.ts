@@ -40,7 +40,7 @@ export class ReadingPlaceService {
     return this.isLookedAt() && !!this.find(chat)?.isOnScreen;
   }
 
-  /** What the server or an event says about these may be older than what the user sees. null where no list knows. */
+  /** The count of the chat's open list, which is newer than what the server or an event says. null without one. */
   unreadIn(chat: ChatReference): number | null {
     return this.find(chat)?.unread ?? null;
   }

@@ -2,7 +2,7 @@ import { ApplicationRef, DestroyRef, inject } from '@angular/core';
 import { Router } from '@angular/router';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 
-/** What takes letters, or stands beside a search for which they may be meant. */
+/** Elements that take letters, or stand beside a search that may want them. */
 const usesLetters =
   'input:not([type="checkbox"], [type="radio"], [type="range"]), textarea, select, [contenteditable="true"], ' +
   '[role="menu"], [role="listbox"], [role="combobox"], [role="dialog"], [role="application"], ' +

@@ -92,7 +92,7 @@ export class FullscreenModalComponent {
     });
   }
 
-  /** Also for a button of the content: what was typed is asked about whichever way one leaves. */
+  /** Buttons of the content call this, too, so that it asks before typed text is lost. */
   leave(): void {
     if (this.allowClose()) this.form.leave(() => this.visible.set(false));
   }

@@ -83,7 +83,7 @@ export class OpenChat implements ChatView {
   readonly hasNewMessages = signal(false);
   /** The user stopped reading further back than the list reaches. */
   readonly hasEarlierNews = signal(false);
-  /** Else some may lie before the list, or after a jump on both sides of it. */
+  /** The list holds all unread messages; others could lie before it. */
   private holdsUnread = false;
   /** undefined until the list has drawn something, as there may be no message yet. */
   private sight?: Sight;

@@ -222,7 +222,7 @@ export class ChatScrollerComponent {
     this.restTimer = setTimeout(() => this.isAtRest.set(true), REST_MS);
   }
 
-  /** The key leads to the last row that is there. Whoever presses it wants the newest message. */
+  /** The End key leads to the last loaded row, but the user wants the newest message. */
   protected goPastLoaded(): void {
     if (!this.loadedNewestMessage()) this.jumpToBottom.emit();
   }
