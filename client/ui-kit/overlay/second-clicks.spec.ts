@@ -30,14 +30,14 @@ it('takes both clicks on a switch that stays, also when its icon changes', async
   button.remove();
 });
 
-it('takes a quick click on the row that was scrolled under the pointer', () => {
+it.each(['wheel', 'touchstart'])('takes a quick click that follows a %s', (before) => {
   const opened: string[] = [];
   for (const [at, name] of ['Ada', 'Ben'].entries()) {
     const row = document.body.appendChild(document.createElement('a'));
     row.onclick = () => void opened.push(name);
+    row.dispatchEvent(new Event(before, { bubbles: true }));
     for (const type of ['mousedown', 'click'])
       row.dispatchEvent(new MouseEvent(type, { detail: at + 1, bubbles: true }));
-    row.dispatchEvent(new WheelEvent('wheel', { bubbles: true }));
     row.remove();
   }
   expect(opened).toEqual(['Ada', 'Ben']);

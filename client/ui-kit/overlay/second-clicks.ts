@@ -19,8 +19,9 @@ export function dropStraySecondClicks(): void {
     if (event.detail === 2 && first?.checkVisibility() === false) drop(event);
   };
   for (const type of ['mousedown', 'click', 'dblclick'] as const) addEventListener(type, check, true);
-  // After scrolling, a click is meant.
-  addEventListener('wheel', () => (first = null), { passive: true });
+  // After scrolling, a click is meant, and so is each tap: the browser counts quick ones as a pair from a thumb's breadth away.
+  for (const type of ['wheel', 'touchstart'] as const)
+    addEventListener(type, () => (first = null), { capture: true, passive: true });
 }
 
 /** Drops the repeats of a held Enter, which would press what gets the focus next, or send a form again. */
