@@ -15,7 +15,7 @@ const SECRET_NAMES = /^(.+_)?(password|password_repeat|secret|token|client_key)$
 const LONGEST_DETAIL = 4000;
 
 /**
- * Notes an administrative change, once it has been made:
+ * Notes an administrative change. Each path that makes one calls this afterwards:
  * `audit(call, company_id, 'group', 'rename_group', { params: { group_id }, old: former, new: name })`.
  * `companyId` is 0 for what concerns the whole server.
  */

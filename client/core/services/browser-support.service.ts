@@ -51,6 +51,7 @@ export class BrowserSupportService {
   readonly fullVersion: string | undefined;
   readonly majorVersion: number | undefined;
   readonly os = detectOS(navigator.userAgent);
+  /** For what depends on fingers or the device. Whether only one pane fits is told by `isNarrow`. */
   readonly isMobileBrowser: boolean;
   readonly isVoipAvailable: boolean;
   readonly isAudioLevelAvailable: boolean;

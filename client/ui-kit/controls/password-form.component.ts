@@ -2,8 +2,9 @@ import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core
 import { TolvarinService } from '@core/session/tolvarin.service';
 
 /**
- * Tells the browser's password store whose the passwords within are. One without a user name beside it counts as new for
- * the account, whatever its `autocomplete` says, and the store offers to replace the one for the login.
+ * For a password that is being chosen, or that does not open the account: tells the browser's password store whose it is.
+ * One without a user name beside it counts as new for the account, whatever its `autocomplete` says, and the store offers
+ * to replace the one for the login.
  */
 @Component({
   selector: 'app-password-form',

@@ -6,7 +6,10 @@ import { IconBaseEnum } from '../icon/icon-table';
 import { IconComponent } from '../icon/icon.component';
 import { ResponsiveWebAppService } from './responsive-web-app.service';
 
-/** The mark of an area. A narrow window that has put the navigation bar away shows the way back to it there. */
+/**
+ * The mark of an area. It begins the head of the area's list or, without one, of its content. A narrow window that has put
+ * the navigation bar away shows the way back to it there.
+ */
 @Component({
   selector: 'app-head-mark',
   imports: [IconButtonComponent, IconComponent],

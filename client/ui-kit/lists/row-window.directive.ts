@@ -33,7 +33,7 @@ interface KeptRow {
  *   <ul [appRowWindow]="chats()" [rowHeight]="40" #near="rowWindow">
  *     @for (chat of near.drawn(); track chat.id) { … }
  * Each of its own children is a row, and tells screen readers its place by itself. What may grow above the list lies in
- * the scroller's first child.
+ * the scroller's first child. A row is destroyed when it is scrolled away, so nothing that lasts may belong to it.
  *
  * The row with the focus, or with the highlight of an `app-select-scroller`, stays drawn wherever the list is scrolled
  * and its rows move: Enter would else act on another.
