@@ -10,13 +10,14 @@ import {
   signal,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import type { ApiError } from '@core/request/api-error';
+import { ApiError } from '@core/request/api-error';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { injectDialogError } from '@kit/modal/dialog-error';
 import { NameModalComponent } from '@kit/modal/name-modal.component';
 import { AlertComponent } from '@kit/panels/alert.component';
 import { TranslatePipe } from '@ngx-translate/core';
+import { type Observable, firstValueFrom } from 'rxjs';
 
 /** All texts are translation keys. */
 export interface NameRequest {
@@ -25,13 +26,13 @@ export interface NameRequest {
   nameLabel: string;
   confirm: string;
   /** Shown when the server refuses; the dialog then stays open. */
-  failure: () => string;
+  failure: string;
   name: string;
   isUnchanged: (name: string) => boolean;
   /** Asks for an address as well. */
   link?: { label: string; fault: (link: string) => string };
   help?: { text: string; run: () => void };
-  save: (name: string, link: string) => Promise<true | ApiError>;
+  save: (name: string, link: string) => Observable<unknown>;
 }
 
 /** Names a new webhook or whiteboard link, or renames one. */
@@ -112,9 +113,9 @@ export class NameDialogComponent {
     this.linkFault.set(link?.fault(this.link()) ?? '');
     if (this.linkFault()) return;
     this.isSaving.set(true);
-    const answer = await save(this.name(), this.link());
+    const answer = await firstValueFrom(save(this.name(), this.link()));
     this.isSaving.set(false);
-    if (answer !== true) this.error.set(answer.textOr(failure()));
+    if (answer instanceof ApiError) this.error.set(answer.textOr(failure));
     else if (!this.destroyRef.destroyed) this.closed.emit();
   }
 }

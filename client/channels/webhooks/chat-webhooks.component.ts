@@ -36,7 +36,7 @@ import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom } from 'rxjs';
+import { type MonoTypeOperatorFunction, tap } from 'rxjs';
 import { leaveWithoutTool } from '../extensions/marketplace-tool';
 import { NameDialogComponent } from '../extensions/name-dialog.component';
 
@@ -85,13 +85,12 @@ export class ChatWebhooksComponent implements OnInit {
   );
   protected readonly webhooks = new PagedList<ChannelWebhook>({
     pageSize: PAGE_SIZE,
-    fetch: (offset) => this.channels.listWebhooks(this.chat().id, PAGE_SIZE, offset),
-    onAnswer: (page) => {
-      if (!(page instanceof ApiError)) return;
-      logFailure('listWebhooks failed to list webhooks', page);
-      // Also where the old entries stay: they may lack a change whose answer was lost.
-      this.webhooks.hasFailed.set(true);
-    },
+    fetch: (offset, limit) =>
+      this.channels
+        .listWebhooks(this.chat().id, limit, offset)
+        .pipe(logFailure('listWebhooks failed to list webhooks')),
+    // Also where the old entries stay: they may lack the change that was just made.
+    onAnswer: (page) => this.webhooks.hasFailed.set(page instanceof ApiError),
   });
 
   constructor() {
@@ -114,83 +113,46 @@ export class ChatWebhooksComponent implements OnInit {
   }
 
   /** Without a webhook, the dialog creates one. */
-  protected openNameDialog(webhook?: ChannelWebhook): void {
+  protected async openNameDialog(webhook?: ChannelWebhook): Promise<void> {
     const mode = webhook ? 'editModal' : 'createModal';
-    void this.dialogs.open(async () => NameDialogComponent, {
+    await this.dialogs.open(async () => NameDialogComponent, {
       request: {
         header: `${TEXTS}.${mode}.header`,
         content: `${TEXTS}.${mode}.content`,
         nameLabel: `${TEXTS}.${mode}.content.inputLabel`,
         confirm: `${TEXTS}.${mode}.footer.confirmButton`,
-        failure: () => {
-          if (!webhook) return `${TEXTS}.gdms.failedToAddWebhook`;
-          return `${TEXTS}.gdms.${this.find(webhook.id) ? 'failedToEditWebhook' : 'gone'}`;
-        },
+        failure: `${TEXTS}.gdms.${webhook ? 'failedToEditWebhook' : 'failedToAddWebhook'}`,
         name: webhook?.name ?? '',
         isUnchanged: (name) => name === webhook?.name,
         help: {
           text: `${TEXTS}.createModal.footer.infoButton`,
           run: () => void this.downloadConfigureWebhooksPDF(),
         },
-        save: (name) => (webhook ? this.editWebhook(webhook, name) : this.addWebhook(name)),
+        save: (name) =>
+          webhook
+            ? this.channels
+                .editWebhook(webhook.id, null, name)
+                .pipe(logFailure('editWebhook failed to edit webhook'))
+            : this.channels
+                .createWebhook(this.chat().id, name)
+                .pipe(logFailure('addWebhook failed to add webhook')),
       },
     });
+    this.webhooks.refresh();
   }
 
-  protected openDeleteDialog({ id, name }: ChannelWebhook): void {
-    void this.dialogs.confirm({
+  protected async openDeleteDialog({ id, name }: ChannelWebhook): Promise<void> {
+    await this.dialogs.confirm({
       title: `${TEXTS}.deleteModal.header`,
       message: `${TEXTS}.deleteModal.content`,
       parameters: { name },
       confirm: `${TEXTS}.deleteModal.deleteButton`,
       danger: true,
-      action: () => this.deleteWebhook(id),
+      action: () =>
+        this.channels.deleteWebhook(id).pipe(logFailure('deleteWebhook failed to delete webhook')),
       failure: `${TEXTS}.gdms.failedToDeleteWebhook`,
     });
-  }
-
-  private async addWebhook(name: string): Promise<true | ApiError> {
-    const known = new Set(this.webhooks.items().map(({ id }) => id));
-    const webhook = await firstValueFrom(this.channels.createWebhook(this.chat().id, name));
-    if (webhook instanceof ApiError)
-      return this.settle('addWebhook failed to add webhook', webhook, () =>
-        this.webhooks.items().some((item) => !known.has(item.id) && item.name === name),
-      );
-    // It is the last in the server's order too, so the offset holds; a later page merges it by id.
-    this.webhooks.items.update((items) => [...items.filter(({ id }) => id !== webhook.id), webhook]);
-    // An earlier press may have made another one, unseen.
-    if (this.webhooks.hasFailed()) this.webhooks.loadNext();
-    return true;
-  }
-
-  private async editWebhook({ id }: ChannelWebhook, name: string): Promise<true | ApiError> {
-    const result = await firstValueFrom(this.channels.editWebhook(id, null, name));
-    if (result !== true)
-      return this.settle('editWebhook failed to edit webhook', result, () => this.find(id)?.name === name);
-    this.webhooks.restart();
-    return true;
-  }
-
-  private async deleteWebhook(id: number): Promise<true | ApiError> {
-    const result = await firstValueFrom(this.channels.deleteWebhook(id));
-    if (result !== true)
-      return this.settle('deleteWebhook failed to delete webhook', result, () => !this.find(id));
-    this.webhooks.items.update((items) => items.filter((webhook) => webhook.id !== id));
-    this.webhooks.skip();
-    // A page that is under way may have been cut before or after the deletion.
-    if (this.webhooks.isLoading()) this.webhooks.restart();
-    return true;
-  }
-
-  /** A change may have been made although its answer was lost, or by somebody else before. The list tells. */
-  private async settle(what: string, error: ApiError, isDone: () => boolean): Promise<true | ApiError> {
-    logFailure(what, error);
-    await this.webhooks.refresh();
-    return isDone() || error;
-  }
-
-  private find(webhookId: number): ChannelWebhook | undefined {
-    return this.webhooks.items().find(({ id }) => id === webhookId);
+    this.webhooks.refresh();
   }
 
   private async downloadConfigureWebhooksPDF(): Promise<void> {
@@ -203,6 +165,7 @@ export class ChatWebhooksComponent implements OnInit {
   }
 }
 
-function logFailure(what: string, error: ApiError): void {
-  console.error(`[ERROR] ChatWebhooksComponent.${what}`, error);
-}
+const logFailure = <T>(what: string): MonoTypeOperatorFunction<T> =>
+  tap((answer) => {
+    if (answer instanceof ApiError) console.error(`[ERROR] ChatWebhooksComponent.${what}`, answer);
+  });

@@ -1,13 +1,4 @@
-import {
-  ChangeDetectionStrategy,
-  Component,
-  DestroyRef,
-  type OnInit,
-  computed,
-  inject,
-  input,
-  signal,
-} from '@angular/core';
+import { ChangeDetectionStrategy, Component, type OnInit, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ChannelsService } from '@api/channels/channels.service';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
@@ -19,6 +10,7 @@ import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconComponent } from '@kit/icon/icon.component';
+import { loadedList } from '@kit/lists/loaded-list';
 import { RovingListDirective } from '@kit/lists/roving-list.directive';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
 import { MenuComponent } from '@kit/menu/menu.component';
@@ -31,7 +23,7 @@ import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { SpinnerComponent } from '@kit/spinner/spinner.component';
 import { ChatMessagesSidebarService, ChatSidebarType } from '@messaging/chats/chat-messages-sidebar.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type Observable, type Subscription, firstValueFrom } from 'rxjs';
+import { type Observable, tap } from 'rxjs';
 import { leaveWithoutTool } from '../extensions/marketplace-tool';
 import { NameDialogComponent } from '../extensions/name-dialog.component';
 import { linkIsValid, mayBeFramed, webAddress } from './board-address';
@@ -71,23 +63,22 @@ export class ChatCollaboardComponent implements OnInit {
   private readonly dialogs = injectDialogs();
 
   protected readonly currentOpenCollaboard = toSignal(this.channels.openCollaboard$, { requireSync: true });
-  protected readonly state = signal<'loading' | 'loaded' | 'failed'>('loading');
-  private readonly links = signal<CollaboardLink[]>([]);
-  protected readonly collaboards = computed(() =>
-    [...this.links()].sort((a, b) => naturalOrder.compare(a.name, b.name)),
+  private readonly channelId = computed(() => this.chat().id);
+  protected readonly links = loadedList(() =>
+    this.channels.listCollaboards(this.channelId()).pipe(tap((links) => this.onLinks(links))),
   );
-  protected readonly limitReached = computed(() => this.links().length >= MOST_LINKS);
-  private request?: Subscription;
+  protected readonly collaboards = computed(() =>
+    this.links.items().toSorted((a, b) => naturalOrder.compare(a.name, b.name)),
+  );
+  protected readonly limitReached = computed(() => this.collaboards().length >= MOST_LINKS);
 
   constructor() {
     leaveWithoutTool(MarketplaceToolsEnum.Collaboard, () => this.close());
-    inject(DestroyRef).onDestroy(() => this.request?.unsubscribe());
   }
 
   ngOnInit(): void {
     const { type, membership } = this.chat();
-    if (type === ChatTypeEnum.Channel && membership.isMember) void this.getCollaboards();
-    else this.back();
+    if (type !== ChatTypeEnum.Channel || !membership.isMember) this.back();
   }
 
   protected back(): void {
@@ -97,24 +88,6 @@ export class ChatCollaboardComponent implements OnInit {
   protected close(): void {
     this.sidebar.setSidebar(null);
     this.channels.closeCollaboard();
-  }
-
-  protected getCollaboards(): Promise<void> {
-    this.request?.unsubscribe();
-    this.state.set('loading');
-    const request = this.channels.listCollaboards(this.chat().id).subscribe((links) => {
-      this.state.set(links instanceof ApiError ? 'failed' : 'loaded');
-      if (links instanceof ApiError) {
-        console.error('[Error] ChatCollaboardComponent.getCollaboards failed to get collaboards', links);
-        return;
-      }
-      this.links.set(links);
-      // The open board shows its name, too.
-      const board = links.find(({ id }) => id === this.currentOpenCollaboard()?.id);
-      if (board) this.channels.openCollaboard(board);
-    });
-    this.request = request;
-    return new Promise((resolve) => request.add(resolve));
   }
 
   protected mayEdit({ createdBy }: CollaboardLink): boolean {
@@ -132,10 +105,11 @@ export class ChatCollaboardComponent implements OnInit {
   }
 
   /** Without a link, the dialog adds one. */
-  protected openNameDialog(board?: CollaboardLink): void {
+  protected async openNameDialog(board?: CollaboardLink): Promise<void> {
     if (!board && this.limitReached())
       return this.showToast(DialogMessageKind.error, `${TEXTS}.overview.limitReached`);
     const mode = board ? 'editModal' : 'createModal';
+    const change = board ? 'editCollaboard' : 'createCollaboard';
     const link = {
       label: `${TEXTS}.createModal.content.inputLabel.url`,
       fault: (address: string) => {
@@ -143,85 +117,62 @@ export class ChatCollaboardComponent implements OnInit {
         return linkIsValid(address) ? '' : `${TEXTS}.createModal.otherSite`;
       },
     };
-    void this.dialogs.open(async () => NameDialogComponent, {
+    await this.dialogs.open(async () => NameDialogComponent, {
       request: {
         header: `${TEXTS}.${mode}.header`,
         nameLabel: `${TEXTS}.${mode}.content.inputLabel.name`,
         confirm: `${TEXTS}.${mode}.footer.confirmButton`,
-        failure: () => {
-          if (board) return `${TEXTS}.gdms.${this.find(board.id) ? 'editCollaboard.failed' : 'gone'}`;
-          return `${TEXTS}.${this.limitReached() ? 'overview.limitReached' : 'gdms.createCollaboard.failed'}`;
-        },
+        failure: `${TEXTS}.gdms.${change}.failed`,
         name: board?.name ?? '',
         isUnchanged: (name) => name.trim() === board?.name,
         link: board ? undefined : link,
         save: (name, address) =>
-          board ? this.editCollaboard(board, name) : this.createCollaboard(address, name),
+          this.report(
+            change,
+            board
+              ? this.channels.editCollaboard(board.id, name)
+              : this.channels.createCollaboard(this.channelId(), address, name),
+          ),
       },
     });
+    this.links.reload();
   }
 
-  protected openDeleteDialog({ id, name }: CollaboardLink): void {
-    void this.dialogs.confirm({
+  protected async openDeleteDialog({ id, name }: CollaboardLink): Promise<void> {
+    await this.dialogs.confirm({
       title: `${TEXTS}.deleteModal.header`,
       message: `${TEXTS}.deleteModal.content`,
       parameters: { name },
       confirm: `${TEXTS}.deleteModal.deleteButton`,
       cancel: `${TEXTS}.deleteModal.cancelButton`,
       danger: true,
-      action: () => this.deleteCollaboard(id),
+      action: () => this.report('deleteCollaboard', this.channels.deleteCollaboard(id)),
       failure: `${TEXTS}.gdms.deleteCollaboard.failed`,
     });
+    this.links.reload();
   }
 
-  private createCollaboard(address: string, name: string): Promise<true | ApiError> {
-    const known = new Set(this.links().map(({ id }) => id));
-    return this.change(
-      'createCollaboard failed to create collaboard',
-      this.channels.createCollaboard(this.chat().id, address, name),
-      () => this.links().some((link) => !known.has(link.id) && link.name === name),
-      `${TEXTS}.gdms.createCollaboard`,
-    );
+  private onLinks(links: CollaboardLink[] | ApiError): void {
+    if (links instanceof ApiError)
+      return console.error('[Error] ChatCollaboardComponent.getCollaboards failed to get collaboards', links);
+    // The open board shows its name, too.
+    const board = links.find(({ id }) => id === this.currentOpenCollaboard()?.id);
+    if (board) this.channels.openCollaboard(board);
   }
 
-  private editCollaboard({ id }: CollaboardLink, name: string): Promise<true | ApiError> {
-    return this.change(
-      'editCollaboard failed to edit collaboard',
-      this.channels.editCollaboard(id, name),
-      () => this.find(id)?.name === name,
-      `${TEXTS}.gdms.editCollaboard`,
-    );
-  }
-
-  private deleteCollaboard(id: number): Promise<true | ApiError> {
-    return this.change(
-      'deleteCollaboard failed to delete collaboard',
-      this.channels.deleteCollaboard(id),
-      () => !this.find(id),
-      `${TEXTS}.gdms.deleteCollaboard`,
-    );
-  }
-
-  /** A change may have been made although its answer was lost, or by somebody else before. The list tells. */
-  private async change(
-    failure: string,
+  /** Tells that a change was made. Why it was refused is for its dialog to say. */
+  private report(
+    change: 'createCollaboard' | 'deleteCollaboard' | 'editCollaboard',
     answer$: Observable<unknown>,
-    isDone: () => boolean,
-    done: string,
-  ): Promise<true | ApiError> {
-    const answer = await firstValueFrom(answer$);
-    if (answer instanceof ApiError) console.error(`[ERROR] ChatCollaboardComponent.${failure}`, answer);
-    const listing = this.getCollaboards();
-    if (answer instanceof ApiError) {
-      await listing;
-      if (!isDone()) return answer;
-    }
-    this.showToast(DialogMessageKind.success, done);
-    return true;
-  }
-
-  private find(linkId: number): CollaboardLink | undefined {
-    return this.links().find(({ id }) => id === linkId);
+  ): Observable<unknown> {
+    const failure = change.replace('Collaboard', ' collaboard');
+    return answer$.pipe(
+      tap((answer) => {
+        if (answer instanceof ApiError)
+          console.error(`[ERROR] ChatCollaboardComponent.${change} failed to ${failure}`, answer);
+        else this.showToast(DialogMessageKind.success, `${TEXTS}.gdms.${change}`);
+      }),
+    );
   }
 
   private showToast(kind: DialogMessageKind, text: string): void {

@@ -43,15 +43,14 @@ export class PagedList<T extends { id: number | string }> {
 
   /**
    * Fetches all pages again in one, and shows the old ones until it comes: readers keep their place. For lists with a
-   * page size, whose `fetch` heeds the limit. Resolves with the answer, or when the list is stopped.
+   * page size, whose `fetch` heeds the limit.
    */
-  refresh(): Promise<void> {
+  refresh(): void {
     this.isOutdated = true;
     // If the answer does not come, scrolling on asks again.
     this.reachedEnd = false;
     // A page that was on its way, or failed, comes with them.
     this.load(this.isLoading() || this.hasFailed() || !this.offset);
-    return new Promise((resolve) => (this.request ? this.request.add(resolve) : resolve()));
   }
 
   loadNext(): void {
