@@ -169,7 +169,7 @@ test.describe(() => {
   test('shows the news of a version once', async ({ page }) => {
     await signInWithForm(page);
     const news = page.getByRole('dialog', { name: "What's new?" });
-    await expect(news).toContainText('6.58');
+    await expect(news).toContainText('6.59');
     await expectAccessible(page);
     await page.keyboard.press('Escape');
     await page.reload();

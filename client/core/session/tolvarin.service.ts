@@ -335,7 +335,7 @@ export class TolvarinService {
     if (name) await deleteDatabase(name);
   }
 
-  /** 6.58 of 6.58.0: a corrected version has no news of its own. */
+  /** 6.59 of 6.59.0: a corrected version has no news of its own. */
   private get shortVersion(): string {
     return this.appVersion.split('.').slice(0, 2).join('.');
   }
