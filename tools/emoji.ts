@@ -4,7 +4,6 @@
  */
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { chromium } from 'playwright';
 import { emojiCode } from '../client/base/text/emoji.ts';
 import {
   emojiCategories,
@@ -13,7 +12,7 @@ import {
   type EmojiTable,
   emojiTablePath,
 } from '../client/base/text/emoji-table.ts';
-import { findChromium } from './chromium.ts';
+import { withPage } from './artwork/render.ts';
 
 interface Entry {
   emoji: string;
@@ -54,12 +53,9 @@ function readTable(language: string): EmojiTable {
 
 const codesOf = (table: EmojiTable) => table.flatMap(({ emoji }) => emoji.map(([code]) => code));
 
-async function drawSheet(codes: string[]): Promise<Buffer> {
-  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-  const browser = await chromium.launch({ executablePath: findChromium(), args });
-  try {
-    const page = await browser.newPage();
-    const pictures = codes.map((code) => readFileSync(pictureOf(code), 'base64'));
+async function writeSheet(codes: string[]): Promise<void> {
+  const pictures = codes.map((code) => readFileSync(pictureOf(code), 'base64'));
+  await withPage(async (page) => {
     const address = await page.evaluate(
       async ({ pictures, columns, pitch, cell }) => {
         const canvas = document.createElement('canvas');
@@ -83,10 +79,8 @@ async function drawSheet(codes: string[]): Promise<Buffer> {
       },
       { pictures, ...emojiSheet },
     );
-    return Buffer.from(address.split(',')[1], 'base64');
-  } finally {
-    await browser.close();
-  }
+    writeFileSync(emojiSheet.path, address.split(',')[1], 'base64');
+  });
 }
 
 const codes = codesOf(readTable('en'));
@@ -97,5 +91,5 @@ for (const language of ['en', 'de']) {
     throw new Error(`"${language}" lists other emoji than the sheet.`);
   writeFileSync(emojiTablePath(language), JSON.stringify(table));
 }
-writeFileSync(emojiSheet.path, await drawSheet(codes));
+await writeSheet(codes);
 console.log(`${codes.length} emoji`);

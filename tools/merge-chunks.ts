@@ -119,7 +119,10 @@ function stagesOf(outputs: BuildRecord['outputs']): Map<string, Set<Stage>> {
   return stages;
 }
 
-/** The first stage takes a file along; what every screen fetches, and what others share with the login page, is common. */
+/**
+ * A file belongs to the first stage that needs it. What every screen fetches, and what other stages share with the login
+ * page, goes into "common".
+ */
 function nameFor(stages: Set<Stage> | undefined): string | undefined {
   const first = (Object.keys(STAGES) as Stage[]).find((stage) => stages?.has(stage));
   return first === 'page' || (first === 'login' && stages!.size > 1) ? 'common' : first;

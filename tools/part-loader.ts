@@ -16,7 +16,7 @@ type Declare = (
   context: { import(path: string): Promise<Exports>; meta: { url: string } },
 ) => { setters?: (Reader | null)[]; execute(): void };
 
-/** By address. What has run is no promise any more. */
+/** By address; a promise until the part has run. */
 const parts = new Map<string, Part | Promise<Part>>();
 
 function load(address: string): Part | Promise<Part> {
@@ -36,7 +36,7 @@ function load(address: string): Part | Promise<Part> {
     document.head.append(script);
   });
   parts.set(address, fetched);
-  // The next one who needs it asks again.
+  // Whoever needs it next fetches it again.
   fetched.catch(() => parts.delete(address));
   return fetched;
 }

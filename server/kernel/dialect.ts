@@ -24,8 +24,8 @@ const SETTINGS = ['no_notification', 'is_visible', 'create_channel', 'limit_comm
 const isEmpty = (value: unknown) => value === null || value === '' || (Array.isArray(value) && !value.length);
 
 /**
- * How this server speaks. In the other way it says the same as sparsely and as differently as a client must bear, so
- * that nothing is built on what one server happens to do.
+ * With `isOther`, the server says the same as sparsely and as differently as other servers may. Tests then show whether
+ * the client relies on what this one happens to do.
  */
 export class Dialect {
   isOther = false;

@@ -14,8 +14,8 @@ export interface WrongGuesses<K extends Id> {
 const isRecent = ({ last }: { last: number }) => unixNow() - last < REST_SECONDS;
 
 /**
- * After too many wrong guesses even the right one is refused for a while. Ask after the comparison, which takes a
- * moment: of many guesses at once only the first may count.
+ * After too many wrong guesses even the right one is refused for a while. Ask after the password was compared: that takes
+ * a moment, and guesses that come together would otherwise all pass before the first is counted.
  */
 export function mustRest<K extends Id>(guesses: Table<WrongGuesses<K>>, id: K | undefined): boolean {
   const wrong = guesses.get(id);

@@ -49,7 +49,7 @@ export async function answerCall(
   const encoding = plain.length >= MIN_COMPRESSED_BYTES && acceptedEncoding(request);
   const body = encoding ? await compress(plain, encoding, 3) : plain;
   if (encoding) response.setHeader('Content-Encoding', encoding);
-  // A page cannot empty the browser's cache itself, which holds people's pictures. Another origin's word is refused.
+  // The browser's cache holds people's pictures, and only an answer of the page's own origin can empty it.
   if (path === '/auth/logout' && request.headers['sec-fetch-site'] === 'same-origin')
     response.setHeader('Clear-Site-Data', '"cache"');
   respond(response, 200, 'application/json; charset=utf-8', body);
@@ -71,8 +71,8 @@ async function carryOut(
 ): Promise<Envelope> {
   try {
     const sent = await readForm(request);
-    // Otherwise a browser whose connection breaks before the answer sends the form again, and makes a second user, say.
-    // Before HTTP/1.1 nobody knows interim answers: a proxy of that age would take this one for the last.
+    // With this interim answer, a browser whose connection breaks does not send the form again, which could create a
+    // user twice. HTTP/1.0 has no interim answers: an old proxy would take it for the final one.
     if (request.httpVersion !== '1.0') response.writeProcessing();
     if (typeof fault === 'object' && 'refuse' in fault) refuse(fault.refuse, fault.message);
     if (fault === 'session rejected') rejectSession();

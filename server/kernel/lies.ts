@@ -2,8 +2,8 @@
 type Lie = (value: any) => unknown;
 
 /**
- * What a server says in somebody else's hands, under its own signature: other keys, missing flags, another order. The
- * state stays as it is, so that honest and false answers can be compared.
+ * For tests of a server that an attacker controls: its answers and events are signed, but tell of other keys, lack flags
+ * or change the order. The state stays as it is, so that honest and false answers can be compared.
  */
 export class Lies {
   private readonly answers = new Map<string, Lie>();

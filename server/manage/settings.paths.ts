@@ -108,7 +108,7 @@ const STORAGE_TIMES = [
   'channel_message_ttl_default',
 ];
 
-/** Whichever of them is changed: the server would delete what its chats promise to keep. */
+/** The server's storage time must be the longest, or it would delete what chats and channels promise to keep. */
 function requireLongest(settings: CompanyRecord['settings']): void {
   const serverTime = Number(settings['ttl_server_content']);
   const channelTime = settings['channel_message_ttl_enabled'] ? settings['channel_message_ttl_default'] : 0;

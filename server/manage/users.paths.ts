@@ -51,7 +51,7 @@ import {
 const oneUser = { company_id: integer, user_id: integer };
 const someUsers = { company_id: integer, user_ids: jsonIntegers };
 
-/** All of them or a refusal: a change never covers only some of the people that were named. */
+/** Refuses unless all of them are members, so that no change covers only some of the people that were named. */
 function membersFor(
   call: Call,
   right: PermissionName,
@@ -62,7 +62,7 @@ function membersFor(
   return userIds.map((id) => requireMember(call.state, companyId, id));
 }
 
-/** For what decides whether they get in. */
+/** For changes that decide whether people can sign in: the caller must hold the rights of each administrator among them. */
 function membersBelow(
   call: Call,
   right: PermissionName,

@@ -42,7 +42,7 @@ export function requireGrantable(call: Caller, companyId: number, roleIds: reado
   }
 }
 
-/** What a newcomer gets for whom nobody chose: without any role, they would have no contacts. */
+/** The role of a new member for whom nobody chose one: without any, they would have no contacts. */
 export function ordinaryRole(call: Call, companyId: number): number[] {
   const role = call.state.rolesByCompany
     .get(companyId)
@@ -105,13 +105,13 @@ export function requireRoleChange(call: Call, member: Member, roleIds: readonly 
   const changed = [...without(roleIds, role_ids), ...lost];
   if (!changed.length) return false;
   requireAnyPermission(call, company_id, 'admin_rename_users', EDIT_ROLES);
-  // Nobody takes away what they could not give back.
+  // Nobody takes away a role that they could not give back.
   requireGrantable(call, company_id, changed);
   requireRights(call, member, rightsOfRoles(state, roleIds));
   return true;
 }
 
-/** Changing a role is changing everybody who has it; `next` is left out when it is deleted. */
+/** Changing a role changes the rights of everybody who has it; `next` is left out when it is deleted. */
 export function requireRoleEdit(call: Call, role: Role, next?: Pick<Role, 'permissions' | 'global'>): void {
   const { state } = call;
   // A global role takes effect in every organisation in which somebody holds it, or a link hands it out.
@@ -134,7 +134,7 @@ export function requireRoleEdit(call: Call, role: Role, next?: Pick<Role, 'permi
 export const holdersOf = (state: State, role: Role): Membership[] =>
   state.memberships.filter(({ role_ids }) => role_ids.includes(role.id));
 
-/** Whether a member's rights may become these. What administrators lose themselves, they could not give back. */
+/** Whether a member's rights may become these. Administrators keep their own: they could not take them back. */
 function requireRights(call: Call, member: Member, rights: readonly string[], code?: string): void {
   const former = rightsOfRoles(call.state, member.membership.role_ids);
   const isBarred = without(rights, former).some((right) => right.startsWith('restriction_login_'));

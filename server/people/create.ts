@@ -35,7 +35,7 @@ export function createUser(
     image: '',
     language: 'en',
     socket_id: randomToken(),
-    // Others keep it for good, so it tells nothing of the user.
+    // Other people's devices keep this id for good, so it tells nothing about the user.
     mx_user_id: `@${randomToken(16).toLowerCase()}:localhost`,
     registered_at: now,
     active: now,

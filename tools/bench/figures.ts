@@ -11,7 +11,7 @@ export interface Figure {
 export interface Summary extends Figure {
   least: number;
   most: number;
-  /** What the project has set itself; see README. */
+  /** The project's own aim, as in the README. */
   target?: number;
 }
 

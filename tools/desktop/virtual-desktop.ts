@@ -139,7 +139,7 @@ export class VirtualDesktop {
       timeout: PATIENCE_MS,
     });
     const [context] = browser.contexts();
-    // They are the shell's to answer.
+    // The shell answers dialogs; without a listener, the test runner would close them.
     context.on('dialog', () => undefined);
     context.setDefaultTimeout(PATIENCE_MS);
     return { browser, page: context.pages()[0], quit: () => end(shell) };

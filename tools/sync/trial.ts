@@ -345,7 +345,7 @@ class Trial {
       platform: this.folds(device) ? 'darwin' : 'linux',
       times: { slice: Infinity },
       detectType: async () => undefined,
-      // The clock must not steer a trial. Standing still, it also lets the names of conflict copies collide.
+      // Always the same, so that a seed always takes the same course, and the names of conflict copies can collide.
       now: () => new Date(2024, 2, 5),
       moveToTrash: (file) => diskStep('trash', () => moveToTrash(life, spelling(file)), file),
       connect: () => (post) =>

@@ -3,7 +3,7 @@ import { type Figure, median } from '../figures';
 import type { Stage } from '../stage';
 import { memoryOf } from './open-chat';
 
-/** A hand that hurries on the wheel. */
+/** As fast as somebody in a hurry turns the wheel. */
 const PIXELS_A_FRAME = 400;
 
 /** Back through ten thousand messages to the first one. */
