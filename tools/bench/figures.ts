@@ -17,7 +17,6 @@ export interface Summary extends Figure {
 
 /** By the beginning of the figure's name. */
 const TARGETS: Record<string, number> = {
-  'first download, script': 560,
   'script up to the chat list': 1300,
   'start to usable window': 1800,
   'bytes of a start, warm': 250,

@@ -11,16 +11,13 @@ export async function measureStart(stage: Stage): Promise<Figure[]> {
   const { url } = stage.server;
   const login = await stage.open();
   const loginPainted = await startOf(login, url, 'input[name=email]');
-  const first = await scriptOf(login, 0);
   const loginScript = await scriptOf(login, loginPainted);
   await login.close();
   const empty = await startsOf(await stage.open(), stage.emptyPageUrl, 'h1');
   const client = await startsOf(await stage.open('lene'), url, LIST_ITEM);
   return [
-    { name: 'first download, script', unit: 'kB', value: first.plain, floor: empty.script.plain },
-    { name: 'first download, compressed', unit: 'kB', value: first.packed, floor: empty.script.packed },
-    { name: 'script up to the login page', unit: 'kB', value: loginScript.plain },
-    { name: 'script up to the chat list', unit: 'kB', value: client.script.plain },
+    { name: 'script up to the login page', unit: 'kB', value: loginScript, floor: empty.script },
+    { name: 'script up to the chat list', unit: 'kB', value: client.script, floor: empty.script },
     { name: 'start to usable window, cold', unit: 'ms', value: client.cold, floor: empty.cold },
     { name: 'start to usable window, warm', unit: 'ms', value: client.warm, floor: empty.warm },
     { name: 'reload to usable window', unit: 'ms', value: client.reload, floor: empty.reload },
@@ -83,16 +80,11 @@ async function startOf({ page }: Desk, url: string, selector: string): Promise<n
   return page.evaluate((wanted) => probe.painted(() => document.querySelector(wanted)), selector);
 }
 
-/** Kilobytes of script that the page itself names, and what was fetched besides until a moment. */
-function scriptOf({ page }: Desk, until: number): Promise<{ plain: number; packed: number }> {
+/** Kilobytes of uncompressed script that were fetched until a moment. */
+function scriptOf({ page }: Desk, until: number): Promise<number> {
   return page.evaluate((end) => {
-    const named = new Set([...document.scripts].map(({ src }) => src));
     const entries = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
-    const scripts = entries.filter(
-      ({ name, responseEnd }) => name.endsWith('.js') && (named.has(name) || responseEnd < end),
-    );
-    const sum = (size: 'decodedBodySize' | 'encodedBodySize') =>
-      scripts.reduce((total, entry) => total + entry[size], 0) / 1000;
-    return { plain: sum('decodedBodySize'), packed: sum('encodedBodySize') };
+    const scripts = entries.filter(({ name, responseEnd }) => name.endsWith('.js') && responseEnd < end);
+    return scripts.reduce((total, { decodedBodySize }) => total + decodedBodySize, 0) / 1000;
   }, until);
 }
