@@ -149,7 +149,7 @@ describe('contracts and terms', () => {
     });
     const contracts = await harness.result(harness.inject(ContractsService).status(3));
     expect(contracts).toMatchObject([
-      { id: 1, lastSigned: null, signature: undefined },
+      { id: 1, lastSigned: null, signature: null },
       { id: 2, lastSigned: new Date(1_700_000_000_000), signature: { id: 2, firstName: 'Ada' } },
     ]);
   });

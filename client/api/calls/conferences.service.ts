@@ -1,7 +1,7 @@
 import type { ConferenceRoomJson } from '@base/protocol/calls';
 import { Injectable } from '@angular/core';
 import type { ChatTypeEnum } from '@core/models/chats/chat';
-import { integerOr, type Loose, text } from '@core/models/reading';
+import { integerOrZero, modelOf, text } from '@core/models/reading';
 import { type ApiError, required } from '@core/request/api-error';
 import { BaseApiService } from '@core/request/base-api.service';
 import { jsonIfGiven } from '@core/request/form';
@@ -11,19 +11,12 @@ export enum ConferenceEncryptionType {
   None = 'none',
 }
 
-export class ConferenceRoom {
-  id = 0;
-  name = '';
+export class ConferenceRoom extends modelOf<ConferenceRoomJson>()({
+  id: integerOrZero,
+  name: text,
   /** The address of the conference server. */
-  roomUrl = '';
-
-  deserialize(json: Loose<ConferenceRoomJson>): this {
-    this.id = integerOr(json.id, 0);
-    this.name = text(json.name);
-    this.roomUrl = text(json.room_url);
-    return this;
-  }
-}
+  roomUrl: text,
+}) {}
 
 export interface ConferenceAccess {
   conference: ConferenceRoom;

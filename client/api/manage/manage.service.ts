@@ -554,7 +554,7 @@ export class ManageService extends BaseApiService {
   ): Observable<MarketplaceModuleTexts | ApiError> {
     const fields = { company_id: companyId, module_id: moduleId, language };
     return this.call('/manage/get_marketplace_module_texts', fields, (p) =>
-      required(new MarketplaceModuleTexts(moduleId).deserialize(p.texts)),
+      new MarketplaceModuleTexts(moduleId).deserialize(required(p.texts)),
     );
   }
 

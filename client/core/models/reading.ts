@@ -3,6 +3,8 @@
  * flags as 1 or "1", a missing record as null, false or an empty list. Each helper takes any of that.
  */
 
+import { StringUtils, type Underscored } from '@base/text/string-utils';
+
 /** A server answer before a model has read it. */
 export type Json = any;
 
@@ -37,6 +39,10 @@ export const float = (value: unknown): number | null => {
   return Number.isFinite(number) ? number : null;
 };
 
+export const integerOrZero = (value: unknown): number => integerOr(value, 0);
+
+export const integerOrNone = (value: unknown): number | null => integerOr(value, null);
+
 /** Unix seconds, with fraction, to a date; without a value an invalid date. */
 export const time = (value: unknown): Date => new Date(Math.round((float(value) ?? NaN) * 1000));
 
@@ -55,8 +61,58 @@ export const listOf = <T extends Deserializable>(type: new () => T, json: Json):
 
 export const listOfValues = <T>(json: Json): T[] => (Array.isArray(json) ? (json as T[]) : []);
 
-/** Values copied as the server sends them, under this side's names. */
-export const asSent = <Field extends string>(names: Record<Field, string>, json: Json): Record<Field, Json> =>
-  Object.fromEntries(
-    Object.entries<string>(names).map(([field, name]) => [field, json[name] ?? null]),
-  ) as Record<Field, Json>;
+/** A value copied as the server sends it, or null. */
+export const asSent = <Value>(value: Json): Value | null => value ?? null;
+
+type Reader = (value: Json) => unknown;
+
+type Fields<Readers> = {
+  [Field in keyof Readers]: Readers[Field] extends Reader
+    ? ReturnType<Readers[Field]>
+    : Readers[Field] extends readonly [unknown, (value: Json) => infer Value]
+      ? Value
+      : never;
+};
+
+/** The fields whose own name is not that of a sent value. */
+type Unsent<Readers, Sent> = {
+  [Field in keyof Readers]: Readers[Field] extends Reader
+    ? Underscored<Field & string> extends keyof Sent
+      ? never
+      : Field
+    : never;
+}[keyof Readers];
+
+interface ModelOf<Sent> {
+  deserialize(json: Loose<Sent>): this;
+}
+
+/**
+ * The class of a model that only takes over a record: each field with its reader, which also gives a new model's value.
+ * "userId" is read from "user_id"; a field that is sent under another name tells that name first. The models that are
+ * made by the thousand have their reading written out, as that is faster.
+ */
+export const modelOf =
+  <Sent>() =>
+  <Readers extends Record<string, Reader | [sentAs: keyof Sent, read: Reader]>>(
+    readers: Readers,
+  ): [Unsent<Readers, Sent>] extends [never]
+    ? new () => Fields<Readers> & ModelOf<Sent>
+    : Unsent<Readers, Sent> => {
+    const fields = Object.entries(readers).map(([field, reader]): [string, string, Reader] =>
+      typeof reader === 'function'
+        ? [field, StringUtils.camelCaseToUnderscore(field), reader]
+        : [field, ...(reader as [string, Reader])],
+    );
+    const read = (json: Json) =>
+      Object.fromEntries(fields.map(([field, name, reader]) => [field, reader(json?.[name])]));
+    return class {
+      constructor() {
+        Object.assign(this, read(null));
+      }
+
+      deserialize(json: Json): this {
+        return json ? Object.assign(this, read(json)) : this;
+      }
+    } as never;
+  };

@@ -2,11 +2,14 @@ import type { CalendarEventJson, EventInviteJson } from '@base/protocol/calendar
 import { CalendarEventType, EventRepeatOption } from '@base/protocol/states';
 import { Chat } from '../chats/chat';
 import {
+  asSent,
   integer,
-  integerOr,
+  integerOrNone,
+  integerOrZero,
   listOf,
   listOfValues,
   model,
+  modelOf,
   setting,
   text,
   type Json,
@@ -29,32 +32,38 @@ export interface CalendarEventInvite {
   user: User | number;
 }
 
-export class CalendarEvent {
+export class CalendarEvent extends modelOf<CalendarEventJson>()({
   /** none until the server has stored the event */
-  id: number | null = null;
-  name = '';
-  description = '';
-  location = '';
-  type = CalendarEventType.Personal;
-  typeId: number | null = null;
-  channel: Chat | null = null;
-  creator: User | null = null;
-  modifier: User | null = null;
-  lastModified: number | null = null;
+  id: integer,
+  name: text,
+  description: text,
+  location: text,
+  type: (sent): CalendarEventType => sent,
+  typeId: integer,
+  channel: (sent) => model(Chat, sent),
+  creator: (sent) => model(User, sent),
+  modifier: (sent) => model(User, sent),
+  lastModified: asSent<number>,
   /** unix seconds, as is `end` */
-  start = 0;
-  end = 0;
-  allDay = false;
+  start: integerOrZero,
+  end: integerOrZero,
+  allDay: ['allday', (sent) => sent === '1'],
   /** "none", "daily", "weekly", "monthly" or "yearly"; the server makes the recurrences */
-  repeat = 'none';
-  repeatEnd: number | null = null;
+  repeat: text,
+  repeatEnd: integerOrNone,
   /** whether the event was made in summer time */
-  daylightSaving = false;
-  noNotifications = false;
-  members: User[] = [];
-  invites: CalendarEventInvite[] = [];
+  daylightSaving: ['created_dst', (sent) => sent === '1'],
+  noNotifications: ['no_notification', setting],
+  members: (sent) => listOf(User, sent),
+  invites: (sent) => listOfValues<Loose<EventInviteJson>>(sent).map(readInvite),
+  channelInvites: (sent) =>
+    listOfValues<Json>(sent).map((invite) =>
+      invite instanceof Chat ? invite : new Chat().deserialize(invite.channel),
+    ),
+}) {
+  override type = CalendarEventType.Personal;
+  override repeat = 'none';
   inviteUserIds: number[] = [];
-  channelInvites: Chat[] = [];
   /** null when the event is saved by somebody else than its creator */
   inviteChannelIds: number[] | null = [];
 
@@ -66,37 +75,18 @@ export class CalendarEvent {
   endHours: number | null = null;
   endMinutes: number | null = null;
 
-  deserialize(json: Loose<CalendarEventJson>): this {
-    this.id = integer(json.id);
-    this.name = text(json.name);
-    this.description = text(json.description);
-    this.location = text(json.location);
-    this.type = json.type;
-    this.typeId = integer(json.type_id);
-    this.channel = model(Chat, json.channel);
-    this.creator = model(User, json.creator);
-    this.modifier = model(User, json.modifier);
-    this.lastModified = json.last_modified ?? null;
-    this.start = integerOr(json.start, 0);
-    this.end = integerOr(json.end, 0);
-    this.allDay = json.allday === '1';
-    this.repeat = text(json.repeat);
-    this.repeatEnd = integerOr(json.repeat_end, null);
-    this.daylightSaving = json.created_dst === '1';
-    this.noNotifications = setting(json.no_notification);
-    this.members = listOf(User, json.members);
-    this.invites = listOfValues<Loose<EventInviteJson>>(json.invites).map((invite) => ({
-      id: integerOr(invite.id, 0),
-      created: integer(invite.created),
-      responded: integer(invite.responded),
-      inviter: model(User, invite.inviter),
-      status: text(invite.status),
-      user: invite.user?.first_name === undefined ? invite.user : new User().deserialize(invite.user),
-    }));
-    this.channelInvites = listOfValues<Json>(json.channel_invites).map((invite) =>
-      invite instanceof Chat ? invite : new Chat().deserialize(invite.channel),
-    );
+  override deserialize(json: Loose<CalendarEventJson>): this {
+    super.deserialize(json);
     this.inviteChannelIds = this.channelInvites.map((chat) => chat.id);
     return this;
   }
 }
+
+const readInvite = ({ user, ...invite }: Loose<EventInviteJson>): CalendarEventInvite => ({
+  id: integerOrZero(invite.id),
+  created: integer(invite.created),
+  responded: integer(invite.responded),
+  inviter: model(User, invite.inviter),
+  status: text(invite.status),
+  user: user?.first_name === undefined ? user : new User().deserialize(user),
+});

@@ -14,9 +14,12 @@ import {
   flag,
   float,
   integerOr,
+  integerOrNone,
+  integerOrZero,
   listOf,
   listOfValues,
   model,
+  modelOf,
   text,
   time,
   timeOrNone,
@@ -41,73 +44,35 @@ export interface MessageMetaInfo {
 }
 
 /** What the server found behind a link. */
-export class LinkPreview {
-  id = 0;
-  title = '';
-  description = '';
-  image = '';
-  url = '';
+export class LinkPreview extends modelOf<LinkPreviewJson>()({
+  id: integerOrZero,
+  title: text,
+  description: text,
+  image: text,
+  url: text,
   /** the address as it is in the message */
-  requestedUrl = '';
+  requestedUrl: text,
+}) {}
 
-  deserialize(json: Loose<LinkPreviewJson>): this {
-    this.id = integerOr(json.id, 0);
-    this.title = text(json.title);
-    this.description = text(json.description);
-    this.image = text(json.image);
-    this.url = text(json.url);
-    this.requestedUrl = text(json.requested_url);
-    return this;
-  }
-}
+export class MessageTag extends modelOf<MessageTagJson>()({ id: integerOrZero, name: text }) {}
 
-export class MessageTag {
-  id = 0;
-  name = '';
+export class MessageReaction extends modelOf<MessageReactionJson>()({
+  id: integerOrNone,
+  user: (sent) => new User().deserialize(sent),
+  emoji: text,
+  createdAt: timeOrNone,
+  likedAt: timeOrNone,
+}) {}
 
-  deserialize(json: Loose<MessageTagJson>): this {
-    this.id = integerOr(json.id, 0);
-    this.name = text(json.name);
-    return this;
-  }
-}
-
-export class MessageReaction {
-  id: number | null = null;
-  user = new User();
-  emoji = '';
-  createdAt: Date | null = null;
-  likedAt: Date | null = null;
-
-  deserialize(json: Loose<MessageReactionJson>): this {
-    this.id = integerOr(json.id, null);
-    this.user = new User().deserialize(json.user);
-    this.emoji = text(json.emoji);
-    this.createdAt = timeOrNone(json.created_at);
-    this.likedAt = timeOrNone(json.liked_at);
-    return this;
-  }
-}
-
-export class MessageSeenBy {
+export class MessageSeenBy extends modelOf<MessageSeenByJson>()({
   /** of the user */
-  id = 0;
-  firstName = '';
-  lastName = '';
-  image = '';
-  deleted = false;
-  time = new Date(NaN);
-
-  deserialize(json: Loose<MessageSeenByJson>): this {
-    this.id = integerOr(json.user_id, 0);
-    this.firstName = text(json.first_name);
-    this.lastName = text(json.last_name);
-    this.image = text(json.image);
-    this.deleted = flag(json.deleted);
-    this.time = time(json.time);
-    return this;
-  }
-}
+  id: ['user_id', integerOrZero],
+  firstName: text,
+  lastName: text,
+  image: text,
+  deleted: flag,
+  time,
+}) {}
 
 export class Message {
   /** 0 until the server has stored it */

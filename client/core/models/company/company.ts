@@ -4,11 +4,15 @@ import { CompanyFeaturesEnum, type MarketplaceToolsEnum } from '@base/protocol/c
 import type { UserStatusJson } from '@base/protocol/people';
 import { Permissions } from './permissions';
 import {
+  asSent,
   flag,
   integer,
   integerOr,
+  integerOrNone,
+  integerOrZero,
   listOf,
   listOfValues,
+  modelOf,
   setting,
   text,
   timeOrNone,
@@ -29,39 +33,21 @@ export enum CompanyMapType {
 }
 
 /** A status that the organisation offers its users. */
-export class UserStatus {
-  id = 0;
-  name = '';
-  notifications = true;
-
-  deserialize(json: Loose<UserStatusJson>): this {
-    this.id = integerOr(json.id, 0);
-    this.name = text(json.name);
-    this.notifications = json.notifications !== '0';
-    return this;
-  }
-}
+export class UserStatus extends modelOf<UserStatusJson>()({
+  id: integerOrZero,
+  name: text,
+  notifications: (sent) => sent !== '0',
+}) {}
 
 /** A map server that the organisation offers. */
-export class CompanyMap {
-  id = 0;
-  protocol = '';
-  server = '';
-  type = CompanyMapType.Tile;
-  styles: { path: string; name: string }[] = [];
-
-  deserialize(json: Loose<CompanyMapJson>): this {
-    this.id = integerOr(json.id, 0);
-    this.protocol = text(json.protocol);
-    this.server = text(json.server);
-    this.type = json.type;
-    this.styles = listOfValues<Json>(json.styles).map(({ path, name }) => ({
-      path: text(path),
-      name: text(name),
-    }));
-    return this;
-  }
-}
+export class CompanyMap extends modelOf<CompanyMapJson>()({
+  id: integerOrZero,
+  protocol: text,
+  server: text,
+  type: (sent): CompanyMapType => sent,
+  styles: (sent) =>
+    listOfValues<Json>(sent).map(({ path, name }) => ({ path: text(path), name: text(name) })),
+}) {}
 
 /** One style of one of the organisation's map servers. */
 export interface MapStyleOption {
@@ -100,149 +86,92 @@ export const defaultPasswordRestrictions: Required<PasswordRestrictions> = {
   pw_numbers: false,
 };
 
-const SWITCHES = [
-  'autostart',
-  'can_delete_messages',
-  'channelmanager_can_delete_messages',
-  'company_domains_act_as_whitelist_for_emailaddress',
-  'device_login_management',
-  'file_export',
-  'file_import',
-  'force_device_notifications',
-  'manual_account_creation',
-  'may_change_email',
-  'may_change_password',
-  'open_channels',
-  'share_links',
-  'share_unencrypted_files_into_encrypted_chats',
-  'self_deletion',
-  'link_preview',
-  'show_message_reaction_details',
-  'channel_message_ttl_enabled',
-  'auth_enforce_totp',
-] as const;
-
 const SECONDS_OF_A_DAY = 86_400;
 
-/** All switches, off. */
-const Switches = class {
-  constructor() {
-    for (const name of SWITCHES) Object.assign(this, { [name]: false });
-  }
-} as new () => Record<(typeof SWITCHES)[number], boolean>;
-
 /** The organisation's settings, under the server's own names. */
-export class CompanySettings extends Switches {
-  company_id: number | null = null;
+export class CompanySettings extends modelOf<CompanySettingsJson>()({
+  autostart: setting,
+  can_delete_messages: setting,
+  channelmanager_can_delete_messages: setting,
+  company_domains_act_as_whitelist_for_emailaddress: setting,
+  device_login_management: setting,
+  file_export: setting,
+  file_import: setting,
+  force_device_notifications: setting,
+  manual_account_creation: setting,
+  may_change_email: setting,
+  may_change_password: setting,
+  open_channels: setting,
+  share_links: setting,
+  share_unencrypted_files_into_encrypted_chats: setting,
+  self_deletion: setting,
+  link_preview: setting,
+  show_message_reaction_details: setting,
+  channel_message_ttl_enabled: setting,
+  auth_enforce_totp: setting,
+  company_id: integer,
   /** Null when the server does not say: a user's keys are given up only for a plain no. */
-  encryption: boolean | null = null;
-  client_count: number | null = null;
-  device_gps = '';
-  device_pin = '';
-  device_pin_delay = 0;
-  email_validation: EmailValidationEnum | null = null;
-  language = '';
-  lockscreen_content = '';
-  membership_expired_notify_1 = 3;
-  membership_expired_notify_2 = 0;
-  membership_expired_notify_3 = 0;
-  password_restrictions: PasswordRestrictions | null = null;
-  status: UserStatus[] = [];
-  ttl_content = 0;
-  ttl_marked_content = 0;
-  ttl_server_content = 0;
-  waiting_period_days = 14;
+  encryption: (sent) => (asSent(sent) === null ? null : flag(sent)),
+  client_count: integerOrZero,
+  device_gps: text,
+  device_pin: text,
+  device_pin_delay: integerOrZero,
+  email_validation: asSent<EmailValidationEnum>,
+  language: text,
+  lockscreen_content: text,
+  membership_expired_notify_1: (sent) => integerOr(sent, 3),
+  membership_expired_notify_2: integerOrZero,
+  membership_expired_notify_3: integerOrZero,
+  password_restrictions: readPasswordRestrictions,
+  status: (sent) => listOf(UserStatus, sent),
+  ttl_content: integerOrZero,
+  ttl_marked_content: integerOrZero,
+  ttl_server_content: integerOrZero,
+  waiting_period_days: (sent) => integerOr(sent, 14),
   /** days, may be a fraction */
-  channel_message_ttl_default = 0;
-
-  deserialize(json: Loose<CompanySettingsJson>): this {
-    if (!json) return this;
-    for (const name of SWITCHES) this[name] = setting(json[name]);
-    this.company_id = integer(json.company_id);
-    this.encryption = (json.encryption ?? null) === null ? null : flag(json.encryption);
-    this.client_count = integerOr(json.client_count, 0);
-    this.device_gps = text(json.device_gps);
-    this.device_pin = text(json.device_pin);
-    this.device_pin_delay = integerOr(json.device_pin_delay, 0);
-    this.email_validation = json.email_validation ?? null;
-    this.language = text(json.language);
-    this.lockscreen_content = text(json.lockscreen_content);
-    this.membership_expired_notify_1 = integerOr(json.membership_expired_notify_1, 3);
-    this.membership_expired_notify_2 = integerOr(json.membership_expired_notify_2, 0);
-    this.membership_expired_notify_3 = integerOr(json.membership_expired_notify_3, 0);
-    this.password_restrictions = readPasswordRestrictions(json.password_restrictions);
-    this.status = listOf(UserStatus, json.status);
-    this.ttl_content = integerOr(json.ttl_content, 0);
-    this.ttl_marked_content = integerOr(json.ttl_marked_content, 0);
-    this.ttl_server_content = integerOr(json.ttl_server_content, 0);
-    this.waiting_period_days = integerOr(json.waiting_period_days, 14);
-    this.channel_message_ttl_default = integerOr(json.channel_message_ttl_default, 0) / SECONDS_OF_A_DAY;
-    return this;
-  }
-}
+  channel_message_ttl_default: (sent) => integerOrZero(sent) / SECONDS_OF_A_DAY,
+}) {}
 
 /** An organisation and the signed-in user's membership in it. */
-export class Company {
-  id = 0;
-  name = '';
-  deleted = false;
-  managerId: number | null = null;
-  domain = '';
-  domains: string[] = [];
-  freemium = false;
-  logoUrl = '';
-  unreadMessages = 0;
-  maxUsers: number | null = null;
-  onlinePayment = false;
-  provider = '';
-  quota = 0;
-  settings = new CompanySettings();
-  maps: CompanyMap[] = [];
-  features: CompanyFeaturesEnum[] = [];
-  created: Date | null = null;
-  time_joined: Date | null = null;
-  membership_expiry: Date | null = null;
-  roles: Role[] = [];
-  marketplaceTools: MarketplaceToolsEnum[] = [];
+export class Company extends modelOf<CompanyJson>()({
+  id: integerOrZero,
+  name: text,
+  deleted: flag,
+  managerId: integer,
+  domain: text,
+  domains: listOfValues<string>,
+  freemium: (sent) => integerOrZero(sent) !== 0,
+  logoUrl: text,
+  unreadMessages: integerOrZero,
+  maxUsers: integerOrNone,
+  onlinePayment: flag,
+  provider: text,
+  quota: integerOrZero,
+  settings: (sent) => new CompanySettings().deserialize(sent),
+  maps: (sent) => listOf(CompanyMap, sent),
+  features: listOfValues<CompanyFeaturesEnum>,
+  created: timeOrNone,
+  time_joined: (sent) => (sent === '0' ? null : timeOrNone(sent)),
+  membership_expiry: timeOrNone,
+  roles: (sent) => listOf(Role, sent),
+  marketplaceTools: ['marketplace_modules', listOfValues<MarketplaceToolsEnum>],
+  permissions: ['permission', (sent) => new Permissions(sent)],
+}) {
   /** Also where the list of features has lost it since: this device goes on encrypting. */
   encryptsFiles = false;
   users = { active: 0, created: 0 };
-  permissions = new Permissions();
   hasAdminPermission = false;
 
-  deserialize(json: Loose<CompanyJson>): this {
+  override deserialize(json: Loose<CompanyJson>): this {
     if (!json) return this;
-    this.id = integerOr(json.id, 0);
-    this.name = text(json.name);
-    this.deleted = flag(json.deleted);
-    this.managerId = integer(json.manager_id);
-    this.domain = text(json.domain);
-    this.domains = listOfValues(json.domains);
-    this.freemium = integerOr(json.freemium, 0) !== 0;
-    this.logoUrl = text(json.logo_url);
-    this.unreadMessages = integerOr(json.unread_messages, 0);
-    this.maxUsers = integerOr(json.max_users, null);
-    this.onlinePayment = flag(json.online_payment);
-    this.provider = text(json.provider);
-    this.quota = integerOr(json.quota, 0);
-    this.settings = new CompanySettings().deserialize(json.settings);
-    this.maps = listOf(CompanyMap, json.maps);
-    this.features = listOfValues(json.features);
+    super.deserialize(json);
     const isSaid = this.hasFeature(CompanyFeaturesEnum.FileEncryption);
     this.encryptsFiles = onceEncrypted(`files of company${this.id}`, isSaid);
-    this.created = timeOrNone(json.created);
-    this.time_joined = json.time_joined === '0' ? null : timeOrNone(json.time_joined);
-    this.membership_expiry = timeOrNone(json.membership_expiry);
-    this.roles = listOf(Role, json.roles);
-    this.marketplaceTools = listOfValues(json.marketplace_modules);
     this.users = {
-      active: integerOr(json.users?.active ?? json.user_count, 0),
-      created: integerOr(json.users?.created, 0),
+      active: integerOrZero(json.users?.active ?? json.user_count),
+      created: integerOrZero(json.users?.created),
     };
-    if (json.permission) {
-      this.permissions = new Permissions(json.permission);
-      this.hasAdminPermission = this.permissions.hasAdminPermissions();
-    }
+    this.hasAdminPermission = this.permissions.hasAdminPermissions();
     return this;
   }
 

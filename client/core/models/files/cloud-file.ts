@@ -3,7 +3,7 @@ import { hexStr2Arr } from '@base/crypto/encodings';
 import { BehaviorSubject } from 'rxjs';
 import { CloudItem, FosTypeName, type FolderType } from './cloud-item';
 import { fileTypeOf } from './file-types';
-import { flag, integerOr, listOf, text, type Loose } from '../reading';
+import { flag, integerOr, integerOrZero, listOf, modelOf, text, type Loose } from '../reading';
 import { User } from '../people/user';
 
 export enum FileEncryptionMethod {
@@ -15,25 +15,15 @@ export enum FileEncryptionMethod {
 }
 
 /** A file's key for one chat. */
-export class FileKey {
-  fileId = 0;
-  chatId = 0;
-  folderType?: FolderType;
-  chatKey = '';
+export class FileKey extends modelOf<FileKeyJson>()({
+  fileId: integerOrZero,
+  chatId: integerOrZero,
+  folderType: ['type', (sent): FolderType | undefined => sent],
+  chatKey: text,
   /** the file's key, encrypted */
-  key = '';
-  iv = '';
-
-  deserialize(json: Loose<FileKeyJson>): this {
-    this.fileId = integerOr(json.file_id, 0);
-    this.chatId = integerOr(json.chat_id, 0);
-    this.folderType = json.type;
-    this.chatKey = text(json.chat_key);
-    this.key = text(json.key);
-    this.iv = text(json.iv);
-    return this;
-  }
-}
+  key: text,
+  iv: text,
+}) {}
 
 /** A stored file or a message's attachment. */
 export class CloudFile extends CloudItem {

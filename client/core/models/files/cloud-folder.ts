@@ -1,7 +1,16 @@
 import type { BreadcrumbJson, FolderJson, FolderSyncJson } from '@base/protocol/files';
 import type { SyncPath } from '@base/folder-sync';
 import { CloudItem, FosTypeName, type FolderType } from './cloud-item';
-import { flag, integerOr, listOfValues, text, type Loose } from '../reading';
+import {
+  flag,
+  integerOr,
+  integerOrNone,
+  integerOrZero,
+  listOfValues,
+  modelOf,
+  text,
+  type Loose,
+} from '../reading';
 
 export class CloudFolder extends CloudItem {
   readonly typeName = FosTypeName.Folder;
@@ -41,19 +50,12 @@ export class CloudFolder extends CloudItem {
 }
 
 /** One step of the path to a folder. */
-export class Breadcrumb {
-  id = 0;
-  name = '';
+export class Breadcrumb extends modelOf<BreadcrumbJson>()({
+  id: integerOrZero,
+  name: text,
   /** none at the top level */
-  parentId: number | null = null;
-
-  deserialize(json: Loose<BreadcrumbJson>): this {
-    this.id = integerOr(json.id, 0);
-    this.name = text(json.name);
-    this.parentId = integerOr(json.parent_id, null);
-    return this;
-  }
-}
+  parentId: integerOrNone,
+}) {}
 
 export enum FolderSorting {
   IdAsc = 'id_asc',

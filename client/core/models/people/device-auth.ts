@@ -1,36 +1,22 @@
 import type { AuthRequestJson, DeviceAuthRequestJson } from '@base/protocol/people';
 import { Device } from './device';
 import { GeoLocation } from '../chats/geo-location';
-import { flag, integer, model, text, type Loose } from '../reading';
+import { flag, integer, model, modelOf, text } from '../reading';
 export { AuthRequestType } from '@base/protocol/states';
 
-export class AuthRequestResponse {
+export class AuthRequestResponse extends modelOf<AuthRequestJson>()({
   /** false while the server takes no further request */
-  success = false;
+  success: flag,
   /** names the request; is in the QR code */
-  authSecret = '';
+  authSecret: text,
   /** unix seconds */
-  rateLimitUntil: number | null = null;
-
-  deserialize(json: Loose<AuthRequestJson>): this {
-    this.success = flag(json.success);
-    this.authSecret = text(json.auth_secret);
-    this.rateLimitUntil = integer(json.ratelimit_until);
-    return this;
-  }
-}
+  rateLimitUntil: ['ratelimit_until', integer],
+}) {}
 
 /** A device that waits for another one of its user to let it in. */
-export class DeviceAuthRequest {
-  deviceWantingAuth = new Device();
-  ipGeolocation: GeoLocation | null = null;
+export class DeviceAuthRequest extends modelOf<DeviceAuthRequestJson>()({
+  deviceWantingAuth: (sent) => new Device().deserialize(sent),
+  ipGeolocation: (sent) => model(GeoLocation, sent),
   /** JWK text */
-  devicePublicKey = '';
-
-  deserialize(json: Loose<DeviceAuthRequestJson>): this {
-    this.deviceWantingAuth = new Device().deserialize(json.device_wanting_auth);
-    this.ipGeolocation = model(GeoLocation, json.ip_geolocation);
-    this.devicePublicKey = text(json.device_public_key);
-    return this;
-  }
-}
+  devicePublicKey: text,
+}) {}

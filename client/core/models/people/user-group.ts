@@ -1,5 +1,15 @@
 import type { UserGroupJson } from '@base/protocol/people';
-import { flag, integerOr, listOf, setting, text, type Loose } from '../reading';
+import {
+  flag,
+  integerOr,
+  integerOrNone,
+  integerOrZero,
+  listOf,
+  modelOf,
+  setting,
+  text,
+  type Loose,
+} from '../reading';
 import { User } from './user';
 
 export enum ListSorting {
@@ -9,32 +19,26 @@ export enum ListSorting {
   NameDesc = 'name_desc',
 }
 
-export class UserGroup {
-  id = 0;
-  name = '';
-  description = '';
-  count = 0;
-  members: User[] = [];
-  companyId: number | null = null;
+export class UserGroup extends modelOf<UserGroupJson>()({
+  id: integerOrZero,
+  name: text,
+  description: text,
+  members: (sent) => listOf(User, sent),
+  companyId: ['company', integerOrNone],
   /** the group has a channel of its own */
-  createChannel = false;
+  createChannel: setting,
   /** members reach only the groups in `selectedUserGroups` */
-  limitCommunication = false;
-  selectedUserGroups: UserGroup[] = [];
+  limitCommunication: setting,
   /** from a directory server */
-  ldapGroup = false;
+  ldapGroup: flag,
+}) {
+  count = 0;
+  selectedUserGroups: UserGroup[] = [];
 
-  deserialize(json: Loose<UserGroupJson>): this {
-    this.id = integerOr(json.id, 0);
-    this.name = text(json.name);
-    this.description = text(json.description);
-    this.members = listOf(User, json.members);
-    this.count = json.count ? integerOr(json.count, 0) : this.members.length;
-    this.companyId = integerOr(json.company, null);
-    this.createChannel = setting(json.create_channel);
-    this.limitCommunication = setting(json.limit_communication);
+  override deserialize(json: Loose<UserGroupJson>): this {
+    super.deserialize(json);
+    this.count = integerOr(json.count, this.members.length);
     this.selectedUserGroups = listOf(UserGroup, json.limit_communication_groups);
-    this.ldapGroup = flag(json.ldap_group);
     return this;
   }
 }

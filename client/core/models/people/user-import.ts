@@ -1,5 +1,5 @@
 import type { ImportedPersonJson } from '@base/protocol/people';
-import { text, type Loose } from '../reading';
+import { modelOf, text } from '../reading';
 
 /** What an administrator says a column of an import file holds. */
 export enum CsvFields {
@@ -13,17 +13,9 @@ export enum CsvFields {
 }
 
 /** A row that the server did not accept. */
-export class UserImportProblem {
-  tag = '';
-  firstName = '';
-  lastName = '';
-  email = '';
-
-  deserialize(json: Loose<ImportedPersonJson>): this {
-    this.tag = text(json.tag);
-    this.firstName = text(json.first_name);
-    this.lastName = text(json.last_name);
-    this.email = text(json.email);
-    return this;
-  }
-}
+export class UserImportProblem extends modelOf<ImportedPersonJson>()({
+  tag: text,
+  firstName: text,
+  lastName: text,
+  email: text,
+}) {}

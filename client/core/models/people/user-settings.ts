@@ -1,36 +1,23 @@
 import type { UserSettingsJson } from '@base/protocol/people';
 import { SortingEnum } from '../sorting';
 import { type SearchFilter } from './user-search';
-import { setting, type Loose } from '../reading';
+import { modelOf, setting, type Json } from '../reading';
+
+const sorting = (sent: Json): SortingEnum => sent ?? SortingEnum.Firstlast;
 
 /** The signed-in user's own preferences. */
-export class UserSettings {
-  newsletter = false;
-  notifications = false;
-  onlineStatus = false;
-  readStatus = false;
-  enterIsNewline = false;
-  deviceNotifications = false;
-  userSorting = SortingEnum.Firstlast;
-  userDisplay = SortingEnum.Firstlast;
-  /** user-group ids by organisation and picker */
-  searchFilter: Record<number, Partial<Record<SearchFilter, number[]>>> = {};
-
-  deserialize(json: Loose<UserSettingsJson>): this {
-    if (!json) return this;
-    this.newsletter = setting(json.newsletter);
-    this.notifications = setting(json.notifications);
-    this.onlineStatus = setting(json.online_status);
-    this.readStatus = setting(json.read_status);
-    this.enterIsNewline = setting(json.enter_is_newline);
-    this.deviceNotifications = setting(json.device_notifications);
-    this.userSorting = json.user_sorting ?? SortingEnum.Firstlast;
-    this.userDisplay = json.user_display ?? SortingEnum.Firstlast;
-    // an empty map arrives as an empty list
-    this.searchFilter = { ...json.search_filter };
-    return this;
-  }
-
+export class UserSettings extends modelOf<UserSettingsJson>()({
+  newsletter: setting,
+  notifications: setting,
+  onlineStatus: setting,
+  readStatus: setting,
+  enterIsNewline: setting,
+  deviceNotifications: setting,
+  userSorting: sorting,
+  userDisplay: sorting,
+  /** User-group ids by organisation and picker. An empty map arrives as an empty list. */
+  searchFilter: (sent): Record<number, Partial<Record<SearchFilter, number[]>>> => ({ ...sent }),
+}) {
   getPreferedSorting(): [SortingEnum, SortingEnum] {
     return this.userSorting === SortingEnum.Lastfirst
       ? [SortingEnum.lastNameAsc, SortingEnum.firstNameAsc]

@@ -1,5 +1,5 @@
 import type { RateLimitsJson, ServerConfigJson } from '@base/protocol/server';
-import { flag, integerOr, listOfValues, text, type Loose } from '../reading';
+import { flag, integerOr, listOfValues, modelOf, text, type Loose } from '../reading';
 
 export enum LoginType {
   Regular = 'regular',
@@ -37,38 +37,25 @@ export class ServerRateLimits {
   }
 }
 
-export class ServerConfig {
-  baseUrl = '';
-  pushUrl = '';
-  webappPath = '';
+export class ServerConfig extends modelOf<ServerConfigJson>()({
+  baseUrl: text,
+  pushUrl: text,
+  webappPath: text,
   /** the relay server for calls */
-  voip: { urls: string[]; username: string; credential: string } | null = null;
-  externalPushServices = false;
-  listActivatedUsersOnly = false;
-  supportedAuthMethods: LoginType[] = Object.values(LoginType);
-  mxServerName = '';
-  serverRateLimits = new ServerRateLimits();
+  voip: readRelay,
+  externalPushServices: flag,
+  listActivatedUsersOnly: flag,
+  supportedAuthMethods: (sent) => (sent ? listOfValues<LoginType>(sent) : Object.values(LoginType)),
+  mxServerName: text,
+  serverRateLimits: ['sync_rate_limits', (sent) => new ServerRateLimits().deserialize(sent)],
+}) {}
 
-  deserialize(json: Loose<ServerConfigJson>): this {
-    if (!json) return this;
-    this.baseUrl = text(json.base_url);
-    this.pushUrl = text(json.push_url);
-    this.webappPath = text(json.webapp_path);
-    const relay = json.voip && `${json.voip.stun_turn_url}:${json.voip.port}`;
-    this.voip = relay
-      ? {
-          urls: [relay, `${relay}?transport=tcp`],
-          username: json.voip.username,
-          credential: json.voip.password,
-        }
-      : null;
-    this.externalPushServices = flag(json.external_push_services);
-    this.listActivatedUsersOnly = flag(json.list_activated_users_only);
-    this.supportedAuthMethods = json.supported_auth_methods
-      ? listOfValues(json.supported_auth_methods)
-      : Object.values(LoginType);
-    this.mxServerName = text(json.mx_server_name);
-    this.serverRateLimits = new ServerRateLimits().deserialize(json.sync_rate_limits);
-    return this;
-  }
+function readRelay(sent: Loose<ServerConfigJson['voip']>) {
+  if (!sent) return null;
+  const relay = `${sent.stun_turn_url}:${sent.port}`;
+  return {
+    urls: [relay, `${relay}?transport=tcp`],
+    username: sent.username as string,
+    credential: sent.password as string,
+  };
 }

@@ -4,24 +4,27 @@ import { StringUtils } from '@base/text/string-utils';
 import { CalendarEvent } from '../calendar/calendar-event';
 import { ChannelInvite, Chat } from '../chats/chat';
 import { Device } from '../people/device';
-import { integerOr, model, text, time, type Deserializable, type Json, type Loose } from '../reading';
+import {
+  asSent,
+  integerOr,
+  model,
+  modelOf,
+  text,
+  time,
+  type Deserializable,
+  type Json,
+  type Loose,
+} from '../reading';
 import { Survey } from '../surveys/survey';
 import { User } from '../people/user';
 
 export { NotificationType };
 
-export class MembershipExpiry {
-  expires = new Date(NaN);
-  companyId: number | null = null;
-  companyName = '';
-
-  deserialize(json: Loose<MembershipExpiryJson>): this {
-    this.expires = time(json.expiry);
-    this.companyId = json.company_id ?? null;
-    this.companyName = text(json.company_name);
-    return this;
-  }
-}
+export class MembershipExpiry extends modelOf<MembershipExpiryJson>()({
+  expires: ['expiry', time],
+  companyId: asSent<number>,
+  companyName: text,
+}) {}
 
 const CONTENTS: Partial<Record<NotificationType, new () => Deserializable>> = {
   [NotificationType.Invite]: ChannelInvite,

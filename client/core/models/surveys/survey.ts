@@ -3,14 +3,19 @@ import type { PollAnswerJson, PollJson, PollQuestionJson } from '@base/protocol/
 import { displayText } from '@base/text/display-text';
 import { Subject } from 'rxjs';
 import {
+  asSent,
   flag,
   integer,
   integerOr,
+  integerOrNone,
+  integerOrZero,
   listOf,
+  modelOf,
   text,
   time,
   timeOrNone,
   unixSeconds,
+  type Json,
   type Loose,
 } from '../reading';
 import { User } from '../people/user';
@@ -18,45 +23,31 @@ export { SurveyAnswerType, PollPrivacyType } from '@base/protocol/states';
 
 export type SurveyStatus = 'draft' | 'notStarted' | 'active' | 'finished';
 
+const displayed = (sent: Json): string => displayText(text(sent));
+
 /** One answer that a question offers. */
-export class SurveyAnswer {
-  id: number | null = null;
-  type = SurveyAnswerType.Text;
-  answerText = '';
-  allday = false;
-  startTime: Date | null = null;
-  endTime: Date | null = null;
-  answerCount: number | null = null;
+export class SurveyAnswer extends modelOf<PollAnswerJson>()({
+  id: integer,
+  type: (sent): SurveyAnswerType => sent,
+  answerText: displayed,
+  allday: flag,
+  startTime: timeOrNone,
+  endTime: timeOrNone,
+  answerCount: integerOrNone,
   /** how many participants may choose this answer */
-  answerLimit: number | null = null;
-  answerLimitReached = false;
-  created: Date | null = null;
-  modified: Date | null = null;
+  answerLimit: integerOrNone,
+  answerLimitReached: flag,
+  created: time,
+  modified: time,
   /** who chose it */
-  users: User[] = [];
+  users: (sent) => listOf(User, sent),
   /** by the signed-in user */
-  isSelected = false;
+  isSelected: flag,
+}) {
+  override type = SurveyAnswerType.Text;
 
   static clone(answer: SurveyAnswer): SurveyAnswer {
     return Object.assign(new SurveyAnswer(), answer, { answerLimitReached: false });
-  }
-
-  deserialize(json: Loose<PollAnswerJson>): this {
-    if (!json) return this;
-    this.id = integer(json.id);
-    this.type = json.type;
-    this.answerText = displayText(text(json.answer_text));
-    this.allday = flag(json.allday);
-    this.startTime = timeOrNone(json.start_time);
-    this.endTime = timeOrNone(json.end_time);
-    this.answerCount = integerOr(json.answer_count, null);
-    this.answerLimit = integerOr(json.answer_limit, null);
-    this.answerLimitReached = flag(json.answer_limit_reached);
-    this.created = time(json.created);
-    this.modified = time(json.modified);
-    this.users = listOf(User, json.users);
-    this.isSelected = flag(json.is_selected);
-    return this;
   }
 
   getUnixStartTime(): number | null {
@@ -127,30 +118,31 @@ function answerLimitFor(entered: number | string | null, answers: number): numbe
 }
 
 /** A survey's header. */
-export class SurveyDetails {
-  id: number | null = null;
-  companyId: number | null = null;
-  creatorId: number | null = null;
-  creator: User | null = null;
-  name = '';
-  description = '';
-  type: unknown;
-  hiddenResults = false;
-  privacyType = PollPrivacyType.Open;
-  startTime: Date | null = null;
-  endTime: Date | null = null;
-  createdTime: Date | null = null;
-  modifiedTime: Date | null = null;
+export class SurveyDetails extends modelOf<PollJson>()({
+  id: integer,
+  companyId: integer,
+  creatorId: integer,
+  creator: (sent): User | null => new User().deserialize(sent),
+  name: displayed,
+  description: displayed,
+  type: asSent<unknown>,
+  hiddenResults: flag,
+  startTime: timeOrNone,
+  endTime: timeOrNone,
+  createdTime: ['created', time],
+  modifiedTime: ['modified', time],
   /** none: still a draft */
-  publishedAt: Date | null = null;
+  publishedAt: timeOrNone,
   /** unix seconds */
-  participatedAt: number | null = null;
+  participatedAt: integerOrNone,
+  participantsCount: integerOrZero,
+  participants: (sent) => listOf(User, sent),
+  invitedUsers: (sent) => listOf(User, sent),
+  isWatching: ['is_watched', flag],
+}) {
+  privacyType = PollPrivacyType.Open;
   membersCount = 0;
-  participantsCount = 0;
-  participants: User[] = [];
-  invitedUsers: User[] = [];
   follows = false;
-  isWatching = false;
 
   /** A survey without a start time has always been open. */
   get hasStarted(): boolean {
@@ -171,29 +163,12 @@ export class SurveyDetails {
     return this.membersCount - this.participantsCount;
   }
 
-  deserialize(json: Loose<PollJson>): this {
+  override deserialize(json: Loose<PollJson>): this {
     if (!json) return this;
-    this.id = integer(json.id);
-    this.companyId = integer(json.company_id);
-    this.creatorId = integer(json.creator_id);
-    this.creator = new User().deserialize(json.creator);
-    this.name = displayText(text(json.name));
-    this.description = displayText(text(json.description));
-    this.type = json.type;
-    this.hiddenResults = flag(json.hidden_results);
+    super.deserialize(json);
     this.privacyType = json.privacy_type || this.getPrivacyTypeByHiddenResults(this.hiddenResults);
-    this.startTime = timeOrNone(json.start_time);
-    this.endTime = timeOrNone(json.end_time);
-    this.createdTime = time(json.created);
-    this.modifiedTime = time(json.modified);
-    this.publishedAt = timeOrNone(json.published_at);
-    this.participatedAt = integerOr(json.participated_at, null);
-    this.participants = listOf(User, json.participants);
-    this.invitedUsers = listOf(User, json.invited_users);
     this.membersCount = integer(json.invited_users_count) ?? this.invitedUsers.length;
-    this.participantsCount = integerOr(json.participants_count, 0);
     this.follows = true;
-    this.isWatching = flag(json.is_watched);
     return this;
   }
 
