@@ -1,12 +1,9 @@
+import type { BroadcastListJson } from '../../client/base/protocol/messages';
 import type { Store } from '../kernel/store';
 
 /** People to whom one user writes all at once, without their seeing each other. */
-export interface BroadcastListRecord {
-  id: number;
-  user_id: number;
-  name: string;
+export interface BroadcastListRecord extends Omit<BroadcastListJson, 'lastAction' | 'member_count'> {
   member_ids: number[];
-  created: number;
   last_action: number;
 }
 

@@ -1,43 +1,24 @@
-import type {
-  CalendarEventType,
-  EventInviteStatus,
-  EventRepeatOption,
-} from '../../client/base/protocol/states';
+import type { EventInviteJson, StoredEventJson } from '../../client/base/protocol/calendar';
 import type { Store } from '../kernel/store';
 
-export type EventType = `${CalendarEventType}`;
-export type Repeat = `${EventRepeatOption}`;
+export type EventType = StoredEventJson['type'];
+export type Repeat = StoredEventJson['repeat'];
 
 /** A single event or a whole series; `start` and `end` are those of its first date. */
-export interface EventRecord {
-  id: number;
-  type: EventType;
+export interface EventRecord extends StoredEventJson {
   /** Where it was made. A personal event outlasts its creator's membership there. */
   company_id: number;
   channel_ids: number[];
   creator_id: number;
   modifier_id: number | null;
-  last_modified: number;
-  name: string;
-  location: string;
-  description: string;
-  start: number;
-  end: number;
   allday: boolean;
-  repeat: Repeat;
-  repeat_end: number | null;
   created_dst: boolean;
-  no_notification: boolean;
 }
 
 /** An invitation to a personal event. */
-export interface EventInviteRecord {
-  id: number;
+export interface EventInviteRecord extends Omit<EventInviteJson, 'user' | 'inviter'> {
   event_id: number;
   user_id: number;
-  created: number;
-  responded: number | null;
-  status: `${EventInviteStatus}`;
 }
 
 /** One calendar of one user, as other programs subscribe to it. */

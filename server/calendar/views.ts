@@ -26,28 +26,30 @@ export const channelLabelView = (
 /** A series has the times of its first date. Invited channels that the viewer may not find stay unnamed. */
 export function eventView(viewer: Viewer, event: StoredEvent): CalendarEventJson {
   const { state, user } = viewer;
-  const { id, type, name, location, description, start, end, repeat, repeat_end, last_modified } = event;
+  const {
+    company_id,
+    channel_ids: _channels,
+    creator_id,
+    modifier_id,
+    allday,
+    created_dst,
+    ...stored
+  } = event;
   const person = (userId: number | null) => {
     const record = state.users.get(userId);
     return record ? userView(viewer, record) : null;
   };
-  const creator = person(event.creator_id);
   const channels = channelsOf(state, event).filter((channel) => maySeeChannel(state, channel, user.id));
   return {
-    ...{ id, type, name, location, description, start, end, repeat, repeat_end, last_modified, creator },
-    type_id: { personal: event.creator_id, channel: channels[0]?.id ?? null, company: event.company_id }[
-      type
-    ],
-    modifier: person(event.modifier_id),
-    allday: digit(event.allday),
-    created_dst: digit(event.created_dst),
-    no_notification: event.no_notification,
-    invites: state.eventInvitesByEvent.get(id).map((invite) => ({
-      id: invite.id,
-      created: invite.created,
-      responded: invite.responded,
-      status: invite.status,
-      user: person(invite.user_id) ?? invite.user_id,
+    ...stored,
+    creator: person(creator_id),
+    type_id: { personal: creator_id, channel: channels[0]?.id ?? null, company: company_id }[event.type],
+    modifier: person(modifier_id),
+    allday: digit(allday),
+    created_dst: digit(created_dst),
+    invites: invitesOf(state, event).map((invite) => ({
+      ...invite,
+      user: person(invite.user) ?? invite.user,
     })),
     channel_invites: channels.map((channel) => ({
       channel_id: channel.id,
@@ -55,6 +57,12 @@ export function eventView(viewer: Viewer, event: StoredEvent): CalendarEventJson
     })),
   };
 }
+
+/** With the id of each invited user. */
+const invitesOf = (state: Viewer['state'], { id }: StoredEvent) =>
+  state.eventInvitesByEvent
+    .get(id)
+    .map(({ event_id: _event, user_id: user, ...invite }) => ({ ...invite, user }));
 
 /** An event on each of these dates. Only the first names the people who are invited, as there may be hundreds of both. */
 export function datesView(
@@ -64,8 +72,6 @@ export function datesView(
 ): CalendarEventJson[] {
   if (!first) return [];
   const view = eventView(viewer, event);
-  const invites = viewer.state.eventInvitesByEvent
-    .get(event.id)
-    .map(({ id, created, responded, status, user_id: user }) => ({ id, created, responded, status, user }));
+  const invites = invitesOf(viewer.state, event);
   return [{ ...view, ...first }, ...further.map((span) => ({ ...view, invites, ...span }))];
 }

@@ -1,5 +1,4 @@
 import type { CallJson, TurnServerJson } from '../../client/base/protocol/calls';
-import type { CallType } from '../../client/base/protocol/states';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import type { Store } from '../kernel/store';
@@ -8,15 +7,10 @@ import { randomToken } from '../people/create';
 /** Clients ping every 20 seconds. */
 const SILENT_SECONDS = 60;
 
-export interface CallRecord {
-  id: number;
-  verification: string;
+export interface CallRecord extends Pick<CallJson, 'id' | 'verification' | 'type' | 'status' | 'created_at'> {
   caller_id: number;
   callee_id: number;
   conversation_id: number;
-  type: `${CallType}`;
-  status: CallJson['status'];
-  created_at: number;
   /** When one of the parties was last heard of. */
   alive_at: number;
 }

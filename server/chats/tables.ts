@@ -1,12 +1,10 @@
-import type { LocationJson } from '../../client/base/protocol/messages';
+import type { LocationJson, StoredMessageJson } from '../../client/base/protocol/messages';
 import type {
-  ChannelInvitePermission,
-  ChannelTypeEnum,
+  ChannelInviteJson,
   ChatTypeEnum,
-  MessageKindEnum,
-  MessageTypeEnum,
+  StoredChannelJson,
+  StoredChatJson,
   WrappedKeyJson,
-  WritableEnum,
 } from '../../client/base/protocol/chats';
 import type { WrongGuesses } from '../kernel/guesses';
 import type { Store } from '../kernel/store';
@@ -19,42 +17,14 @@ import type { State } from '../kernel/state';
 export type ChatType = `${ChatTypeEnum}`;
 export type ChatPlace = `${ChatType}/${number}`;
 
-interface ChatBase {
-  id: number;
-  /** Made by the client that created the chat; part of what the signature of a chat key covers. */
-  unique_identifier: string;
-  encrypted: boolean;
-  created: number;
-  /** When the last message came. */
-  last_action: number;
-  last_activity: number;
-}
-
-export interface ChannelRecord extends ChatBase {
+export interface ChannelRecord extends StoredChannelJson {
   kind: 'channel';
   company_id: number;
-  name: string;
-  description: string;
-  image: string;
-  type: `${ChannelTypeEnum}`;
   /** bcrypt, only for channels of the type "password". */
   password: string | null;
-  visible: boolean;
-  writable: `${WritableEnum}`;
-  inviteable: `${ChannelInvitePermission}`;
-  can_leave: boolean;
-  show_activities: boolean;
-  show_membership_activities: boolean;
-  group_id: number | null;
-  mx_room_id: string | null;
-  mx_room_alias: string | null;
-  crypto_properties: Record<string, unknown> | null;
-  disclaimer: string;
-  /** Seconds after which a message is deleted; 0 keeps it. */
-  message_ttl: number;
 }
 
-export interface ConversationRecord extends ChatBase {
+export interface ConversationRecord extends StoredChatJson {
   kind: 'conversation';
 }
 
@@ -81,47 +51,27 @@ export interface ChatMemberRecord extends WrappedKeyJson {
   key_requested: number | null;
 }
 
-export interface InviteRecord extends WrappedKeyJson {
-  id: number;
+export interface InviteRecord extends Omit<ChannelInviteJson, 'channel' | 'sender' | 'reciepient'> {
   channel_id: number;
   sender_id: number;
   recipient_id: number;
-  text: string;
-  time: number;
-  status: 'open' | 'accepted' | 'declined';
 }
 
-export interface MessageRecord {
-  id: number;
+export interface MessageRecord extends StoredMessageJson {
   chat: ChatPlace;
   sender_id: number;
-  /** Unix seconds with milliseconds; never the same for two messages of a chat, so that pages have clear borders. */
-  time: number;
-  kind: `${MessageKindEnum}`;
-  type: `${MessageTypeEnum}`;
-  hash: string;
-  /** Made by the sender for this message; a repeated one is a retry. */
+  /** A repeated one is a retry. */
   verification: string;
-  encrypted: boolean;
-  iv: string | null;
-  /** As the client sent it: ciphertext in encrypted chats. */
-  text: string;
-  /** An encrypted event, in chats with device encryption. */
-  messagePayload: string | null;
-  metainfo: string | null;
   file_ids: number[];
   links: LinkRecord[];
   location: LocationRecord | null;
   reply_to: number | null;
-  is_forwarded: boolean;
-  /** A copy of what was sent to a broadcast list. It is never encrypted, whatever its conversation is. */
+  /** It is never encrypted, whatever its conversation is. */
   broadcast?: boolean;
   /** The webhook through which it came, under its name at that time. */
   webhook?: { id: number; name: string };
   /** What a line of the chat itself is about, such as a calendar event. */
   activity?: { type: string; id: number };
-  deleted: number | null;
-  is_deleted_by_manager: boolean;
 }
 
 export type LocationRecord = Pick<

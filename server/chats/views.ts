@@ -4,6 +4,7 @@ import type {
   ChannelJson,
   ChatJson,
   ConversationJson,
+  StoredChatJson,
   WrappedKeyJson,
 } from '../../client/base/protocol/chats';
 import type { UserJson } from '../../client/base/protocol/people';
@@ -51,25 +52,12 @@ export function channelView(viewer: Viewer, channel: Readonly<ChannelRecord>): C
   const member = state.chatMembers.get(memberId(place, user.id));
   const isMember = member?.confirmation != null;
   const inviter = state.users.get(member?.invited_by);
+  const { kind: _kind, company_id, password: _password, ...stored } = channel;
   return {
-    ...commonView(viewer, channel, isMember ? member : undefined),
-    company: channel.company_id,
-    name: channel.name,
-    type: channel.type,
-    description: channel.description,
+    ...stored,
+    ...readerView(viewer, channel, isMember ? member : undefined),
+    company: company_id,
     image: pictureUrl(viewer, channel.image),
-    visible: channel.visible,
-    writable: channel.writable,
-    inviteable: channel.inviteable,
-    can_leave: channel.can_leave,
-    show_activities: channel.show_activities,
-    show_membership_activities: channel.show_membership_activities,
-    group_id: channel.group_id,
-    mx_room_id: channel.mx_room_id,
-    mx_room_alias: channel.mx_room_alias,
-    crypto_properties: channel.crypto_properties,
-    disclaimer: channel.disclaimer,
-    message_ttl: channel.message_ttl,
     pending_count: state.invitesByChannel.count(channel.id),
     request_count: requestsOf(state, place).length,
     manager: isMember && member.manager,
@@ -95,8 +83,10 @@ export function conversationView(
   const { state, user } = viewer;
   const place = placeOfChat(conversation);
   const member = state.chatMembers.get(memberId(place, user.id));
+  const { kind: _kind, ...stored } = conversation;
   return {
-    ...commonView(viewer, conversation, member),
+    ...stored,
+    ...readerView(viewer, conversation, member),
     muted: member?.muted ?? null,
     is_marked_as_unread: member?.is_marked_as_unread ?? false,
     members: memberIdsOf(state, place)
@@ -105,18 +95,12 @@ export function conversationView(
   };
 }
 
-function commonView(
+function readerView(
   { state }: Viewer,
   chat: Readonly<ChatRecord>,
   member: Readonly<ChatMemberRecord> | undefined,
-): ChatJson {
+): Omit<ChatJson, keyof StoredChatJson> {
   return {
-    id: chat.id,
-    unique_identifier: chat.unique_identifier,
-    encrypted: chat.encrypted,
-    created: chat.created,
-    last_action: chat.last_action,
-    last_activity: chat.last_activity,
     user_count: membersOf(state, placeOfChat(chat)).length,
     unread: member ? state.unreadByMember.count(member.id) : 0,
     favorite: member?.favorite ?? false,
@@ -156,57 +140,43 @@ export const channelMemberView = (
   membership_pending: false,
 });
 
-export const inviteView = (viewer: Viewer, invite: Readonly<InviteRecord>): ChannelInviteJson => ({
-  id: invite.id,
-  channel: channelView(viewer, viewer.state.channels.get(invite.channel_id)!),
-  sender: userView(viewer, viewer.state.users.get(invite.sender_id)!),
-  reciepient: userView(viewer, viewer.state.users.get(invite.recipient_id)!),
-  text: invite.text,
-  time: invite.time,
-  status: invite.status,
-  ...wrappedKeyView(invite),
+export const inviteView = (
+  viewer: Viewer,
+  { channel_id, sender_id, recipient_id, ...invite }: Readonly<InviteRecord>,
+): ChannelInviteJson => ({
+  ...invite,
+  channel: channelView(viewer, viewer.state.channels.get(channel_id)!),
+  sender: userView(viewer, viewer.state.users.get(sender_id)!),
+  reciepient: userView(viewer, viewer.state.users.get(recipient_id)!),
 });
 
 export function messageView(viewer: Viewer, message: Readonly<MessageRecord>): MessageJson {
   const { state, user } = viewer;
-  const chat = chatAt(state, message.chat)!;
+  const { chat: place, sender_id, file_ids, reply_to, activity, ...stored } = message;
+  const chat = chatAt(state, place)!;
   const receipts = state.receiptsByMessage.get(message.id);
   const likes = state.likesByMessage.get(message.id);
-  const files = message.file_ids.flatMap((id) => state.files.get(id) ?? []);
-  const answered = state.messages.get(message.reply_to);
+  const answered = state.messages.get(reply_to);
   return {
-    id: message.id,
+    ...stored,
     conversation_id: chat.kind === 'conversation' ? chat.id : 0,
     channel_id: chat.kind === 'channel' ? chat.id : 0,
-    hash: message.hash,
     verification: message.verification || null,
-    kind: message.kind,
-    type: message.type,
-    time: message.time,
-    sender: userView(viewer, state.users.get(message.sender_id)!),
-    encrypted: message.encrypted,
-    iv: message.iv,
-    text: message.text,
-    messagePayload: message.messagePayload,
-    metainfo: message.metainfo,
-    links: message.links,
+    sender: userView(viewer, state.users.get(sender_id)!),
     location: message.location && { ...message.location, message_id: message.id, message_hash: message.hash },
-    files: files.map((file) => fileView(viewer, file)),
+    files: file_ids.flatMap((id) => state.files.get(id) ?? []).map((file) => fileView(viewer, file)),
     // Also of files that are gone: the client then says so.
-    has_file_attached: message.file_ids.length > 0,
+    has_file_attached: file_ids.length > 0,
     reply_to: answered ? { message_id: answered.id, message_hash: answered.hash } : null,
-    is_forwarded: message.is_forwarded,
     broadcast: message.broadcast ?? false,
     webhook: message.webhook ?? null,
-    activity_object_type_id: message.activity?.id ?? null,
-    activity_object_type_type: message.activity?.type ?? null,
-    deleted: message.deleted,
-    is_deleted_by_manager: message.is_deleted_by_manager,
+    activity_object_type_id: activity?.id ?? null,
+    activity_object_type_type: activity?.type ?? null,
     unread: receipts.some(({ user_id, seen }) => user_id === user.id && seen === null),
-    seen_by_others: receipts.some(({ user_id, seen }) => user_id !== message.sender_id && seen !== null),
+    seen_by_others: receipts.some(({ user_id, seen }) => user_id !== sender_id && seen !== null),
     likes: likes.length,
     liked: likes.some(({ user_id }) => user_id === user.id),
-    flagged: state.bookmarks.get(memberId(message.chat, user.id) + `/${message.id}`) !== undefined,
+    flagged: state.bookmarks.get(memberId(place, user.id) + `/${message.id}`) !== undefined,
     tags: [],
   };
 }

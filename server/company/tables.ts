@@ -1,32 +1,14 @@
-import type { CompanyMapJson, CompanySettingsJson, RoleJson } from '../../client/base/protocol/companies';
-import type { UserAttributeJson, UserStatusJson } from '../../client/base/protocol/people';
+import type { RoleJson, StoredCompanyJson } from '../../client/base/protocol/companies';
+import type { UserAttributeJson, UserGroupJson, UserStatusJson } from '../../client/base/protocol/people';
 import type { PermissionName } from '../../client/base/protocol/permissions';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 import type { Store } from '../kernel/store';
 import { COMPANY_RIGHTS, MARKETPLACE_RIGHTS, SERVER_RIGHTS } from './rights';
 
-export interface CompanyRecord {
-  id: number;
-  name: string;
-  logo_url: string;
-  domain: string;
-  domains: string[];
-  created: number;
-  deleted: number | null;
-  /** Storage of each member, in kilobytes. */
-  quota: number;
-  max_users: number | null;
-  online_payment: boolean;
-  freemium: boolean;
-  provider: string;
-  manager_id: number;
-  features: string[];
+export interface CompanyRecord extends StoredCompanyJson {
   market?: { market: string; market_other: string };
-  marketplace_modules: string[];
-  maps: CompanyMapJson[];
-  /** Everything that "/company/settings" answers besides the statuses. */
-  settings: Partial<CompanySettingsJson>;
+  /** What the settings have as `status`. */
   statuses: UserStatusJson[];
   /** What the organisation notes about its people besides their names. */
   user_attributes: Omit<UserAttributeJson, 'company_id'>[];
@@ -54,11 +36,8 @@ export interface MembershipRecord {
 }
 
 /** A contact group of an organisation; its members are the memberships that name it. */
-export interface GroupRecord {
-  id: number;
+export interface GroupRecord extends Pick<UserGroupJson, 'id' | 'name' | 'description'> {
   company_id: number;
-  name: string;
-  description: string;
   /** Its members reach only their own groups and the connected ones. */
   limit_communication?: boolean;
   /** The connected groups. They are kept while the limit is off. */

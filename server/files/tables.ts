@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { FolderSyncJson, StoredFileJson, StoredFolderJson } from '../../client/base/protocol/files';
 import type { Store } from '../kernel/store';
 import type { ChatType } from '../chats/tables';
 import { Contents } from './contents';
@@ -7,33 +8,12 @@ import { Contents } from './contents';
 export type SpaceType = 'personal' | ChatType;
 export type Space = `${SpaceType}/${number}`;
 
-export interface FolderRecord {
-  id: number;
-  name: string;
+export interface FolderRecord extends StoredFolderJson {
   space: Space;
-  /** 0 is the top of the space. */
-  parent_id: number;
-  creator: number;
-  created: number;
 }
 
-export interface FileRecord {
-  id: number;
-  name: string;
-  ext: string;
-  mime: string;
+export interface FileRecord extends StoredFileJson {
   space: Space;
-  folder_id: number;
-  owner_id: number;
-  size_byte: number;
-  uploaded: number;
-  last_download: number | null;
-  times_downloaded: number;
-  md5: string;
-  dimensions: { width: number; height: number } | null;
-  /** The content is ciphertext; its key is kept for each chat that may read it. */
-  encrypted: boolean;
-  e2e_iv: string | null;
   /** A small picture as a data address; for an encrypted file its ciphertext in hex. */
   preview?: string;
   /** The address of a file whose key travels in a device-encrypted message. */
@@ -56,14 +36,9 @@ export interface UploadContextRecord {
 }
 
 /** A cloud folder that one device of a user keeps in step with a local folder. It outlasts the device's session. */
-export interface SyncRecord {
-  id: number;
+export interface SyncRecord extends FolderSyncJson {
   user_id: number;
-  device_id: string;
-  folder_id: number;
   space: Space;
-  path: string;
-  path_exists: boolean;
 }
 
 /** What happened to a file or folder below a synced folder; the id of the other kind is 0. */

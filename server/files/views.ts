@@ -10,32 +10,20 @@ const KILOBYTE = 1024;
 
 export function fileView(viewer: Viewer, file: Readonly<FileRecord>): FileJson {
   const { state, user } = viewer;
-  const { type, id } = partsOf(file.space);
+  const { space, preview, replaces: _former, ...stored } = file;
+  const { type, id } = partsOf(space);
   const owner = state.users.get(file.owner_id);
   return {
-    id: file.id,
-    name: file.name,
-    ext: file.ext,
-    mime: file.mime,
-    md5: file.md5,
+    ...stored,
     size: Math.ceil(file.size_byte / KILOBYTE),
-    size_byte: file.size_byte,
-    uploaded: file.uploaded,
-    last_download: file.last_download,
-    times_downloaded: file.times_downloaded,
-    dimensions: file.dimensions,
-    owner_id: file.owner_id,
     owner: owner ? userView(viewer, owner) : null,
     folder_type: type,
     type_id: id,
-    folder_id: file.folder_id,
     virtual_folder: file.folder_id,
     permission: file.owner_id === user.id ? 'rwd' : mayDeleteFile(viewer, file) ? 'rd' : 'r',
     deleted: false,
-    encrypted: file.encrypted,
-    e2e_iv: file.e2e_iv,
     mxc_uri: file.mxc_uri ?? null,
-    base_64: file.preview ?? null,
+    base_64: preview ?? null,
     // Each reader gets their own copy of the chat's key with it.
     keys: state.fileKeysByFile.get(file.id).flatMap(({ target, target_id, key, iv }) => {
       const member = state.chatMembers.get(memberId(placeOf(target, target_id), user.id));
@@ -50,17 +38,14 @@ export function folderView(
   { state, user, device }: Viewer & Partial<Pick<Session, 'device'>>,
   folder: Readonly<FolderRecord>,
 ): FolderJson {
-  const { type, id } = partsOf(folder.space);
+  const { space, ...stored } = folder;
+  const { type, id } = partsOf(space);
   // Where colleagues keep the folder on their computers is their own business.
   const syncs = state.syncsByUser.get(user.id).filter((sync) => sync.folder_id === folder.id);
   return {
-    id: folder.id,
-    name: folder.name,
-    parent_id: folder.parent_id,
+    ...stored,
     type,
     type_id: id,
-    creator: folder.creator,
-    created: folder.created,
     size: { kb: Math.ceil(sizeOfFolder(state, folder) / KILOBYTE) },
     permission: folder.creator === user.id ? 'rwd' : 'rw',
     is_sync_folder: syncs.length > 0,
@@ -69,19 +54,8 @@ export function folderView(
   };
 }
 
-export const syncView = ({
-  id,
-  folder_id,
-  device_id,
-  path,
-  path_exists,
-}: Readonly<SyncRecord>): FolderSyncJson => ({
-  id,
-  folder_id,
-  device_id,
-  path,
-  path_exists,
-});
+export const syncView = ({ user_id: _owner, space: _space, ...sync }: Readonly<SyncRecord>): FolderSyncJson =>
+  sync;
 
 interface Tree {
   id: number;

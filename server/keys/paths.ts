@@ -112,12 +112,7 @@ path(
 path('/security/get_verified_keys', {}, ({ state, user }) => ({
   fingerprints: state.verifiedKeysByOwner
     .get(user.id)
-    .map(({ key_fingerprint, key_signature, user_id, time }): VerifiedKeyJson => ({
-      key_fingerprint,
-      key_signature,
-      user_id,
-      time,
-    })),
+    .map(({ id: _id, owner_id: _owner, ...verified }): VerifiedKeyJson => verified),
 }));
 
 /** JSON whose exact text is kept. */

@@ -1,5 +1,5 @@
 import type { ChatTypeEnum, WrappedKeyJson } from '../../client/base/protocol/chats';
-import type { KeyFormat as Format, RSAKeyType } from '../../client/base/protocol/states';
+import type { KeyPairJson, VerifiedKeyJson } from '../../client/base/protocol/keys';
 import { createHash, createPublicKey, verify, type JsonWebKey, type KeyObject } from 'node:crypto';
 import { getChatKeySignedContent } from '../../client/base/crypto/chat-keys';
 import { unixNow } from '../kernel/clock';
@@ -7,24 +7,18 @@ import { refuse } from '../kernel/refusal';
 import type { Store } from '../kernel/store';
 import type { State } from '../kernel/state';
 
-export type KeyType = `${RSAKeyType}`;
-export type KeyFormat = `${Format}`;
+export type KeyType = KeyPairJson['type'];
+export type KeyFormat = KeyPairJson['format'];
 
 /** One of a user's key pairs as their client stored it; the private part is sealed by their key password. */
-export interface KeyPairRecord {
+export interface KeyPairRecord extends KeyPairJson {
   /** User id, type and format, such as "12/encryption/pem". */
   id: string;
   user_id: number;
-  type: KeyType;
-  format: KeyFormat;
-  public_key: string;
-  /** JSON text, kept as it came. */
-  private_key: string;
   /** Made with the user's signing key; only on encryption keys. */
   public_key_signature: string | null;
   /** Made by this server; only on signing keys. */
   public_key_ca_signature: string | null;
-  time: number;
 }
 
 /** The key over a user's backups, wrapped for that user. */
@@ -44,14 +38,10 @@ export interface KeyLockRecord {
 }
 
 /** A contact whose signing key the owner has compared with them. */
-export interface VerifiedKeyRecord {
+export interface VerifiedKeyRecord extends VerifiedKeyJson {
   /** The owner's id and the contact's, such as "12/7". */
   id: string;
   owner_id: number;
-  user_id: number;
-  key_fingerprint: string;
-  key_signature: string;
-  time: number;
 }
 
 /** The key of an encrypted file, wrapped under the key of one chat that may read it. */

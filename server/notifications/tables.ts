@@ -1,18 +1,13 @@
-import type { NotificationType as Type } from '../../client/base/protocol/states';
-import type { Underscored } from '../../client/base/text/string-utils';
+import type { NotificationJson } from '../../client/base/protocol/server';
 import type { Store } from '../kernel/store';
 import { unixNow } from '../kernel/clock';
 import type { State } from '../kernel/state';
 
-export type NotificationType = Underscored<`${Type}`>;
+export type NotificationType = NotificationJson['type'];
 
-export interface NotificationRecord {
-  id: number;
+export interface NotificationRecord extends Omit<NotificationJson, 'content'> {
   user_id: number;
-  type: NotificationType;
   subject_id: number | null;
-  time: number;
-  seen: number | null;
 }
 
 export function notificationTables(store: Store) {

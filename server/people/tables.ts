@@ -1,35 +1,28 @@
-import type { DeviceJson, UserSettingsJson, UserStatusJson } from '../../client/base/protocol/people';
+import type { RegisterLinkJson } from '../../client/base/protocol/companies';
+import type {
+  DeviceJson,
+  StoredUserJson,
+  UserSettingsJson,
+  UserStatusJson,
+} from '../../client/base/protocol/people';
 import type { WrongGuesses } from '../kernel/guesses';
 import type { Store } from '../kernel/store';
 
 // Records bear the names that the client reads, so that most of them travel as they are stored.
 // Times are unix seconds.
 
-export interface UserRecord {
-  id: number;
+export interface UserRecord extends StoredUserJson {
   /** Lower case; people sign in with it. */
   email: string;
   /** bcrypt; empty until one is chosen. The user's own client compares it, so that nobody takes the account's password for their keys. */
   password: string;
-  first_name: string | null;
-  last_name: string | null;
-  /** Address of the picture, or empty. */
-  image: string;
-  language: string;
   /** Names the user on the push connection. */
   socket_id: string;
-  mx_user_id: string;
   registered_at: number;
-  /** When the account was activated; null until then. */
-  active: number | null;
   email_validated: number | null;
   /** The address that the user wants instead, until they have proved that it is theirs. */
   new_email?: string | null;
-  deactivated: number | null;
-  deleted: number | null;
-  last_login: number | null;
   server_admin: boolean;
-  allows_voip_calls: boolean;
   settings: UserSettingsJson;
   /** What the user says they are doing: one of their organisation's suggestions or their own words. */
   status: UserStatusJson | null;
@@ -54,21 +47,9 @@ export interface DeviceRecord extends Omit<DeviceJson, 'connected' | 'lease' | '
 }
 
 /** An address with which people register into an organisation. */
-export interface RegisterLinkRecord {
-  id: number;
-  company_id: number;
-  /** Who made it. */
-  user_id: number;
-  role_id: number;
-  /** Ten characters that nobody can guess. */
-  key: string;
-  time: number;
-  expiry: number;
-  company_membership_expiry: number | null;
-  /** How many people may use it (null: any number), and how many did. */
+export interface RegisterLinkRecord extends Omit<RegisterLinkJson, 'user' | 'role' | 'company' | 'deleted'> {
+  /** How many people may use it; null: any number. */
   count: number | null;
-  usage: number;
-  last_usage: number | null;
   registered_user_ids: number[];
 }
 

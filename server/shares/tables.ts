@@ -1,20 +1,11 @@
-import type { ShareLinkStatus } from '../../client/base/protocol/states';
+import type { ShareLinkJson } from '../../client/base/protocol/files';
 import type { WrongGuesses } from '../kernel/guesses';
 import type { Store } from '../kernel/store';
 
 /** A public link to either a file or a folder. */
-export interface ShareLinkRecord {
-  id: number;
-  /** The secret part of the address. */
-  key: string;
-  file_id: number | null;
-  folder_id: number | null;
-  status: `${ShareLinkStatus}`;
+export interface ShareLinkRecord extends Omit<ShareLinkJson, 'url' | 'created_by' | 'protected'> {
   password_hash: string | null;
-  created: number;
   created_by: number;
-  views: number;
-  downloads: number;
 }
 
 export type SharedItem = Pick<ShareLinkRecord, 'file_id' | 'folder_id'>;

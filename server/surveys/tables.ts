@@ -1,50 +1,29 @@
-import type { PollPrivacyType, SurveyAnswerType, SurveyInviteType } from '../../client/base/protocol/states';
+import type {
+  PollJson,
+  PollQuestionJson,
+  StoredAnswerJson,
+  StoredPollJson,
+} from '../../client/base/protocol/surveys';
 import type { State } from '../kernel/state';
 import type { Store } from '../kernel/store';
 
-export interface PollRecord {
-  id: number;
-  company_id: number;
-  creator_id: number;
-  name: string;
-  description: string;
-  privacy_type: `${PollPrivacyType}`;
-  start_time: number | null;
-  end_time: number | null;
-  created: number;
-  modified: number;
-  /** None: a draft, which only its creator knows of. */
-  published_at: number | null;
+export interface PollRecord extends StoredPollJson {
   /** What `invite_ids` are the ids of. */
-  invite_to: `${SurveyInviteType}`;
+  invite_to: PollJson['type'];
   invite_ids: number[];
   watcher_ids: number[];
   /** Everybody has an archive of their own. */
   archiver_ids: number[];
 }
 
-export interface QuestionRecord {
-  id: number;
+export interface QuestionRecord extends PollQuestionJson {
   poll_id: number;
-  name: string;
-  type: `${SurveyAnswerType}`;
-  /** How many answers one person may choose. */
-  answer_limit: number | null;
   position: number;
-  created: number;
 }
 
-export interface AnswerRecord {
-  id: number;
+export interface AnswerRecord extends StoredAnswerJson {
   question_id: number;
-  answer_text: string;
-  allday: boolean;
-  start_time: number | null;
-  end_time: number | null;
-  /** How many people may choose it. */
-  answer_limit: number | null;
   position: number;
-  created: number;
 }
 
 /** What one person chose in one question. */

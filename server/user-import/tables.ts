@@ -1,3 +1,4 @@
+import type { ImportedPersonJson } from '../../client/base/protocol/people';
 import type { Store } from '../kernel/store';
 import type { AttributeValue } from '../manage/attributes';
 
@@ -14,13 +15,9 @@ export interface UserImportRecord {
 }
 
 /** A row that waits for its turn; stored, so that a restart loses none. */
-export interface QueuedUserRecord {
+export interface QueuedUserRecord extends ImportedPersonJson {
   id: number;
   import_id: string;
-  first_name: string;
-  last_name: string;
-  email: string;
-  tag: string;
   group_ids: number[];
   attributes: AttributeValue[];
 }

@@ -1,17 +1,8 @@
+import type { ChannelWebhookJson } from '../../client/base/protocol/chats';
 import type { Store } from '../kernel/store';
 
-/** An address to which other systems post messages for a channel. */
-export interface WebhookRecord {
-  id: number;
-  channel_id: number;
-  /** Its creator, in whose name the messages appear. */
-  user_id: number;
-  name: string;
-  /** The secret part of the address. */
-  token: string;
-  template: string | null;
-  created: number;
-}
+/** The messages that come through it appear in its creator's name. */
+export type WebhookRecord = Omit<ChannelWebhookJson, 'url' | 'deleted'>;
 
 export function webhookTables(store: Store) {
   const webhooks = store.table<WebhookRecord>('webhooks');

@@ -1,13 +1,10 @@
+import type { CollaboardLinkJson } from '../../client/base/protocol/chats';
 import type { Store } from '../kernel/store';
 
 /** A channel's link to a board of the whiteboard service. */
-export interface BoardLinkRecord {
-  id: number;
-  channel_id: number;
+export interface BoardLinkRecord extends Omit<CollaboardLinkJson, 'short_link'> {
   /** An absolute address, or in the demo a path of the stand-in, whose port changes. */
   link: string;
-  name: string;
-  created_by: number;
 }
 
 export function whiteboardTables(store: Store) {

@@ -5,26 +5,29 @@ import type { CalendarEventType, EventInviteStatus, EventRepeatOption } from './
 // The calendar as it travels. The server's views return these records, and the client's models read them.
 // Times are unix seconds.
 
-/** One date of an event. */
-export interface CalendarEventJson {
+export interface StoredEventJson {
   id: number;
   name: string;
   description: string;
   location: string;
   type: `${CalendarEventType}`;
+  last_modified: number;
+  start: number;
+  end: number;
+  repeat: `${EventRepeatOption}`;
+  repeat_end: number | null;
+  no_notification: boolean;
+}
+
+/** One date of an event. */
+export interface CalendarEventJson extends StoredEventJson {
   /** The user, channel or organisation to whom it belongs. */
   type_id: number | null;
   creator: UserJson | null;
   modifier: UserJson | null;
-  last_modified: number;
-  start: number;
-  end: number;
   allday: '0' | '1';
-  repeat: `${EventRepeatOption}`;
-  repeat_end: number | null;
   /** It was made in summer time. */
   created_dst: '0' | '1';
-  no_notification: boolean;
   invites: EventInviteJson[];
   channel_invites: { channel_id: number; channel: Partial<ChannelJson> }[];
   /** With a push event: it is news for the reader. */

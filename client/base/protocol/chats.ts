@@ -65,15 +65,41 @@ export interface WrappedKeyJson {
   key_sender: number | null;
 }
 
-/** What channels and conversations have in common. The key, the counters and the marks are those of the reader. */
-export interface ChatJson extends WrappedKeyJson {
+export interface StoredChatJson {
   id: number;
   /** Made by the client that created the chat; part of what the signature of a chat key covers. */
   unique_identifier: string;
   encrypted: boolean;
   created: number;
+  /** When the last message came. */
   last_action: number;
   last_activity: number;
+}
+
+export interface StoredChannelJson extends StoredChatJson {
+  /** Marks the record as a channel: one without it is a conversation. */
+  type: `${ChannelTypeEnum}`;
+  name: string;
+  description: string;
+  image: string;
+  visible: boolean;
+  writable: `${WritableEnum}`;
+  inviteable: `${ChannelInvitePermission}`;
+  can_leave: boolean;
+  show_activities: boolean;
+  show_membership_activities: boolean;
+  group_id: number | null;
+  mx_room_id: string | null;
+  mx_room_alias: string | null;
+  /** As the client that made the channel sent them. */
+  crypto_properties: Record<string, unknown> | null;
+  disclaimer: string;
+  /** Seconds after which a message is deleted; 0 keeps it. */
+  message_ttl: number;
+}
+
+/** What channels and conversations have in common. The key, the counters and the marks are those of the reader. */
+export interface ChatJson extends StoredChatJson, WrappedKeyJson {
   user_count: number;
   unread: number;
   favorite: boolean;
@@ -90,28 +116,9 @@ export interface ChatJson extends WrappedKeyJson {
   conference_room_id?: number;
 }
 
-export interface ChannelJson extends ChatJson {
-  /** Marks the record as a channel: one without it is a conversation. */
-  type: `${ChannelTypeEnum}`;
+export interface ChannelJson extends ChatJson, StoredChannelJson {
   /** The organisation's id. */
   company: number;
-  name: string;
-  description: string;
-  image: string;
-  visible: boolean;
-  writable: `${WritableEnum}`;
-  inviteable: `${ChannelInvitePermission}`;
-  can_leave: boolean;
-  show_activities: boolean;
-  show_membership_activities: boolean;
-  group_id: number | null;
-  mx_room_id: string | null;
-  mx_room_alias: string | null;
-  /** As the client that made the channel sent them. */
-  crypto_properties: object | null;
-  disclaimer: string;
-  /** Seconds after which a message is deleted; 0 keeps it. */
-  message_ttl: number;
   pending_count: number;
   request_count: number;
   /** The reader is one. */

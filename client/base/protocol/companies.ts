@@ -46,8 +46,7 @@ export enum AuditLogCategory {
 
 // Organisations as they travel. Times are unix seconds.
 
-/** An organisation as its member sees it. */
-export interface CompanyJson {
+export interface StoredCompanyJson {
   id: number;
   name: string;
   logo_url: string;
@@ -66,6 +65,10 @@ export interface CompanyJson {
   marketplace_modules: string[];
   maps: CompanyMapJson[];
   settings: Partial<CompanySettingsJson>;
+}
+
+/** An organisation as its member sees it. */
+export interface CompanyJson extends StoredCompanyJson {
   users: { active: number; created: number };
 
   // Of the reader.

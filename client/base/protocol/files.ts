@@ -8,34 +8,38 @@ import type { ShareLinkStatus } from './states';
 export type StorageType = 'personal' | 'channel' | 'conversation';
 
 interface ItemJson {
-  id: number;
-  name: string;
   /** Letters for what the reader may do: "r", "w" and "d" for deleting. */
   permission: string;
   /** The user or chat whose storage it is. */
   type_id: number;
 }
 
-export interface FileJson extends ItemJson {
-  folder_type: StorageType;
+export interface StoredFileJson {
+  id: number;
+  name: string;
   ext: string;
   mime: string;
   md5: string;
-  /** Kilobytes. */
-  size: number;
   size_byte: number;
   uploaded: number;
   last_download: number | null;
   times_downloaded: number;
   dimensions: { width: number; height: number } | null;
   owner_id: number;
-  owner: UserJson | null;
   folder_id: number;
-  virtual_folder: number;
-  deleted: boolean;
+  /** The content is ciphertext; its key is kept for each chat that may read it. */
   encrypted: boolean;
   /** Hex. */
   e2e_iv: string | null;
+}
+
+export interface FileJson extends ItemJson, StoredFileJson {
+  folder_type: StorageType;
+  /** Kilobytes. */
+  size: number;
+  owner: UserJson | null;
+  virtual_folder: number;
+  deleted: boolean;
   /** The address of a file whose key travels in a device-encrypted message. */
   mxc_uri: string | null;
   /** A small picture as a data address; for an encrypted file its ciphertext in hex. */
@@ -58,12 +62,17 @@ export interface FileKeyJson {
   chat_key: string;
 }
 
-export interface FolderJson extends ItemJson {
-  type: StorageType;
+export interface StoredFolderJson {
+  id: number;
+  name: string;
   /** 0 is the top of the storage. */
   parent_id: number;
   creator: number;
   created: number;
+}
+
+export interface FolderJson extends ItemJson, StoredFolderJson {
+  type: StorageType;
   size: { kb: number };
   /** One of the reader's devices keeps it in step with a local folder. */
   is_sync_folder: boolean;

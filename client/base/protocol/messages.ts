@@ -5,19 +5,13 @@ import type { UserJson } from './people';
 // Messages as they travel. The server's views return these records, and the client's models read them.
 // Times are unix seconds.
 
-export interface MessageJson {
+export interface StoredMessageJson {
   id: number;
-  /** One of the two is 0. */
-  conversation_id: number;
-  channel_id: number;
-  hash: string;
-  /** Made by the sender for this message. */
-  verification: string | null;
+  /** With milliseconds; never the same for two messages of a chat, so that pages have clear borders. */
+  time: number;
   kind: `${MessageKindEnum}`;
   type: `${MessageTypeEnum}`;
-  /** With milliseconds. */
-  time: number;
-  sender: UserJson;
+  hash: string;
   encrypted: boolean;
   iv: string | null;
   /** Ciphertext in encrypted chats. */
@@ -25,21 +19,30 @@ export interface MessageJson {
   /** An encrypted event, in chats with device encryption. */
   messagePayload: string | null;
   metainfo: string | null;
+  is_forwarded: boolean;
+  deleted: number | null;
+  is_deleted_by_manager: boolean;
+}
+
+export interface MessageJson extends StoredMessageJson {
+  /** One of the two is 0. */
+  conversation_id: number;
+  channel_id: number;
+  /** Made by the sender for this message. */
+  verification: string | null;
+  sender: UserJson;
   links: LinkPreviewJson[];
   location: LocationJson | null;
   files: FileJson[];
   /** Also of files that are gone. */
   has_file_attached: boolean;
   reply_to: { message_id: number; message_hash: string } | null;
-  is_forwarded: boolean;
   /** A copy of what was sent to a broadcast list. */
   broadcast: boolean;
   webhook: { id: number; name: string } | null;
   /** What a line of the chat itself is about. */
   activity_object_type_id: number | null;
   activity_object_type_type: string | null;
-  deleted: number | null;
-  is_deleted_by_manager: boolean;
   /** By the reader, as are `liked` and `flagged`. */
   unread: boolean;
   seen_by_others: boolean;

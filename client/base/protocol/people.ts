@@ -3,21 +3,26 @@ import type { CompanySettingsJson, RoleJson } from './companies';
 // People as they travel. The server's views satisfy these records, and the client's models read them.
 // Times are unix seconds.
 
-export interface UserJson {
+export interface StoredUserJson {
   id: number;
   mx_user_id: string;
   /** Both names are null once the account is deleted. */
   first_name: string | null;
   last_name: string | null;
-  email: string | null;
+  /** Address of the picture, or empty. */
   image: string;
-  deleted: number | null;
-  deactivated: number | null;
-  active: number | null;
   language: string;
+  /** When the account was activated; null until then. */
+  active: number | null;
+  deactivated: number | null;
+  deleted: number | null;
   last_login: number | null;
-  online: boolean;
   allows_voip_calls: boolean;
+}
+
+export interface UserJson extends StoredUserJson {
+  email: string | null;
+  online: boolean;
   user_status: UserStatusJson | null;
 
   // Where the reader may need to wrap a key for them.

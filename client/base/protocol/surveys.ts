@@ -4,23 +4,26 @@ import type { PollPrivacyType, SurveyAnswerType, SurveyInviteType } from './stat
 // Surveys as they travel. The server's views satisfy these records, and the client's models read them.
 // Times are unix seconds.
 
-export interface PollJson {
+export interface StoredPollJson {
   id: number;
   company_id: number;
   creator_id: number;
-  creator: UserJson | undefined;
   name: string;
   description: string;
-  /** Whom it invites. */
-  type: `${SurveyInviteType}`;
-  hidden_results: boolean;
   privacy_type: `${PollPrivacyType}`;
   start_time: number | null;
   end_time: number | null;
   created: number;
   modified: number;
-  /** None: a draft. */
+  /** None: a draft, which only its creator knows of. */
   published_at: number | null;
+}
+
+export interface PollJson extends StoredPollJson {
+  creator: UserJson | undefined;
+  /** Whom it invites. */
+  type: `${SurveyInviteType}`;
+  hidden_results: boolean;
   /** When the reader took part. */
   participated_at: number | null;
   invited_users_count: number;
@@ -45,23 +48,26 @@ export interface PollQuestionJson {
   modified?: number;
 }
 
-export interface PollAnswerJson {
+export interface StoredAnswerJson {
   id: number;
-  type: `${SurveyAnswerType}`;
   answer_text: string;
   allday: boolean;
   start_time: number | null;
   end_time: number | null;
-  /** How many people chose it; null where that is secret. */
-  answer_count: number | null;
   /** How many people may choose it. */
   answer_limit: number | null;
+  created: number;
+}
+
+export interface PollAnswerJson extends StoredAnswerJson {
+  type: `${SurveyAnswerType}`;
+  /** How many people chose it; null where that is secret. */
+  answer_count: number | null;
   answer_limit_reached: boolean;
   /** Who chose it, as far as the reader may know. */
   users: UserJson[];
   /** The reader chose it. */
   is_selected: boolean;
-  created: number;
   /** From other servers. */
   modified?: number;
 }
