@@ -1,10 +1,10 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
 import type { User } from '@core/models/people/user';
+import { injectNames } from '@core/session/names';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
 import { TranslatePipe } from '@ngx-translate/core';
-import { injectNames } from './people';
 
 /** People with their pictures, in the user's order of names. */
 @Component({

@@ -1,7 +1,6 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { ChangeDetectionStrategy, Component, computed, input, output } from '@angular/core';
 import type { User } from '@core/models/people/user';
-import { TolvarinService } from '@core/session/tolvarin.service';
+import { injectNames } from '@core/session/names';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { MenuItemComponent } from '@kit/menu/menu-item.component';
@@ -62,7 +61,7 @@ export class BroadcastMemberComponent {
   /** A removal from the list is under way. */
   readonly isBusy = input(false);
   readonly onDeleteUser = output<User>();
-  private readonly settings = toSignal(inject(TolvarinService).userSettings$, { requireSync: true });
+  private readonly names = injectNames();
 
-  protected readonly name = computed(() => this.member().getPreferredName(this.settings().userDisplay));
+  protected readonly name = computed(() => this.names.nameOf(this.member()));
 }

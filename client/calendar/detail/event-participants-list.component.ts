@@ -3,14 +3,13 @@ import { ChangeDetectionStrategy, Component, computed, inject, input } from '@an
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { UsersService } from '@api/users/users.service';
 import type { CalendarEvent } from '@core/models/calendar/calendar-event';
-import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
-import { TolvarinService } from '@core/session/tolvarin.service';
+import { injectNames } from '@core/session/names';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
 import { IconComponent } from '@kit/icon/icon.component';
 import { RowWindowDirective } from '@kit/lists/row-window.directive';
-import { TranslatePipe, TranslateService } from '@ngx-translate/core';
+import { TranslatePipe } from '@ngx-translate/core';
 import { map, switchMap } from 'rxjs';
 import { getMembersFromInvites, inviteeOf } from '../invitees';
 
@@ -117,15 +116,8 @@ const answers: Partial<Record<string, { icon: IconBaseEnum; label: string }>> = 
 export class EventParticipantsListComponent {
   readonly event = input.required<CalendarEvent>();
   private readonly users = inject(UsersService);
-  private readonly collator = new Intl.Collator(inject(TranslateService).getCurrentLang() ?? undefined, {
-    sensitivity: 'accent',
-  });
+  private readonly names = injectNames();
 
-  /** The settings are changed in place. */
-  private readonly settings = toSignal(inject(TolvarinService).userSettings$, {
-    requireSync: true,
-    equal: () => false,
-  });
   private readonly members = toSignal(
     toObservable(this.event).pipe(
       switchMap((event) => getMembersFromInvites(event, this.users)),
@@ -134,20 +126,12 @@ export class EventParticipantsListComponent {
     { initialValue: [] },
   );
   protected readonly participants = computed(() => {
-    const settings = this.settings();
-    const orderBy = settings.getPreferedSortingPipe() as ('firstName' | 'lastName')[];
-    const compare = (one: User, other: User) =>
-      orderBy.reduce(
-        (order, key) =>
-          order || Number(!one[key]) - Number(!other[key]) || this.collator.compare(one[key], other[key]),
-        0,
-      );
-    return this.event()
-      .invites.map((invite) => {
-        const user = inviteeOf(invite, this.members());
-        const { status } = invite;
-        return { user, status, name: user.getPreferredName(settings.userDisplay), answer: answers[status] };
-      })
-      .sort((one, other) => compare(one.user, other.user));
+    const statuses = new Map(
+      this.event().invites.map((invite) => [inviteeOf(invite, this.members()), invite.status]),
+    );
+    return this.names.sorted([...statuses.keys()]).map((user) => {
+      const status = statuses.get(user)!;
+      return { user, status, name: this.names.nameOf(user), answer: answers[status] };
+    });
   });
 }

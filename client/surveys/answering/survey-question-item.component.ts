@@ -1,11 +1,11 @@
 import { ChangeDetectionStrategy, Component, computed, input, output, signal } from '@angular/core';
 import type { SurveyAnswer } from '@core/models/surveys/survey';
+import { injectNames } from '@core/session/names';
 import { AvatarWrapperComponent } from '@kit/avatar/avatar-wrapper.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { RadioButtonComponent } from '@kit/controls/radio-button.component';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
-import { injectNames } from '../people';
 import { SurveyPeopleComponent } from '../survey-people.component';
 import { AnswerTextComponent } from './date-time-text.component';
 

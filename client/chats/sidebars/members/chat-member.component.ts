@@ -7,10 +7,10 @@ import {
   linkedSignal,
   signal,
 } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
 import { ChatMembersService } from '@channels/entries/members';
 import { type Chat, ChatTypeEnum, WritableEnum } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
+import { injectNames } from '@core/session/names';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectPermissions } from '@core/store/permissions';
 import { ProfileImageComponent } from '@kit/avatar/profile-image.component';
@@ -87,7 +87,7 @@ export class ChatMemberComponent {
   private readonly opener = injectConversationOpener();
 
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
-  private readonly settings = toSignal(this.session.userSettings$, { requireSync: true });
+  private readonly names = injectNames();
   protected readonly isBusy = signal(false);
   /** These follow the user's own change at once; the reloaded list brings a new record later. */
   private readonly isManager = linkedSignal({ source: this.member, computation: ({ manager }) => manager });
@@ -96,7 +96,7 @@ export class ChatMemberComponent {
     computation: ({ membershipRequested }) => membershipRequested,
   });
 
-  protected readonly name = computed(() => this.member().getPreferredName(this.settings().userDisplay));
+  protected readonly name = computed(() => this.names.nameOf(this.member()));
   protected readonly status = computed((): { text: string; look?: string } | null => {
     const { membershipPending, mayWrite } = this.member();
     if (this.chat().type !== ChatTypeEnum.Channel || this.isRequesting()) return null;

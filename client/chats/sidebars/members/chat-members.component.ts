@@ -11,8 +11,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ChatMembersService } from '@channels/entries/members';
 import { ChannelMembersFilter, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import type { User } from '@core/models/people/user';
-import { TolvarinService } from '@core/session/tolvarin.service';
+import { injectNames } from '@core/session/names';
 import { selectPermissions } from '@core/store/permissions';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { SearchInputComponent } from '@kit/controls/search-input.component';
@@ -129,7 +128,7 @@ export class ChatMembersComponent {
   private readonly chatDialogs = inject(ChatDialogsService);
 
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
-  private readonly settings = toSignal(inject(TolvarinService).userSettings$, { requireSync: true });
+  private readonly names = injectNames();
   private readonly loaded = toSignal(this.service.members$, { requireSync: true });
   protected readonly isLoading = toSignal(this.service.isLoading$, { requireSync: true });
   protected readonly hasFailed = toSignal(this.service.hasFailed$, { requireSync: true });
@@ -143,13 +142,9 @@ export class ChatMembersComponent {
     () => this.isChannel() && this.membersToShow() !== MembershipRequested,
   );
   protected readonly canInvite = computed(() => canInvite(this.chat(), this.permissions()));
-  protected readonly members = computed(() => {
-    if (this.isChannel()) return this.loaded();
-    const [first, second] = this.settings().getPreferedSortingPipe() as ('firstName' | 'lastName')[];
-    const order = (a: User, b: User) =>
-      a[first].localeCompare(b[first]) || a[second].localeCompare(b[second]);
-    return [...this.chat().members].sort(order);
-  });
+  protected readonly members = computed(() =>
+    this.isChannel() ? this.loaded() : this.names.sorted(this.chat().members),
+  );
   protected readonly emptyText = computed(() => {
     if (this.members().length) return null;
     if (this.searchTerm()) return 'dashboard.chats.sidebar.chatMembers.noSearchResult';

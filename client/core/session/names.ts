@@ -1,8 +1,8 @@
 import { inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { compareNames } from '@base/text/compare-names';
-import type { User } from '@core/models/people/user';
-import { TolvarinService } from '@core/session/tolvarin.service';
+import type { User } from '../models/people/user';
+import { TolvarinService } from './tolvarin.service';
 
 /** How the user wants people to be named and sorted. */
 export function injectNames() {
