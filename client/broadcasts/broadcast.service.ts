@@ -67,11 +67,8 @@ export class BroadcastService {
 
   async delete(id: number): Promise<true | ApiError> {
     const result = await firstValueFrom(this.api.delete(id));
-    if (result !== true) return result;
-    this.publish(this.broadcasts$.value.filter((list) => list.id !== id));
-    // An answer that is still on its way would bring the list back.
-    if (this.isLoading$.value) this.loadBroadcastLists();
-    return true;
+    if (result === true) this.publish(this.broadcasts$.value.filter((list) => list.id !== id));
+    return result;
   }
 
   async removeMember(id: number, userId: number): Promise<true | ApiError> {

@@ -2,9 +2,7 @@ import {
   ChangeDetectionStrategy,
   Component,
   DestroyRef,
-  ElementRef,
   type OnInit,
-  afterRenderEffect,
   computed,
   inject,
   input,
@@ -94,7 +92,6 @@ export class SurveyCreateComponent implements OnInit {
   private readonly writableChannels = injectWritableChannels();
   private readonly names = injectNames();
   private readonly dialog = viewChild.required<ModalComponent>('dialog');
-  private readonly top = viewChild.required<ElementRef<HTMLElement>>('top');
 
   private readonly edits = injectSharedEdits<SurveyContent>(
     {
@@ -133,11 +130,6 @@ export class SurveyCreateComponent implements OnInit {
 
   constructor() {
     this.wizard.updateWizardSteps(STEPS.map(() => new WizardStepBaseDirective()));
-    // In a low window the whole dialog scrolls, and the button that leads on is at its end.
-    afterRenderEffect(() => {
-      this.actualStep();
-      this.top().nativeElement.scrollIntoView({ block: 'nearest' });
-    });
   }
 
   ngOnInit(): void {
@@ -161,7 +153,7 @@ export class SurveyCreateComponent implements OnInit {
     }
   }
 
-  /** Out of sight, what is unfinished would be forgotten. */
+  /** The tab does not change while it holds something unfinished, such as a name that was typed but not chosen. */
   protected showParticipants(isShown: boolean): void {
     if (this.dialog().form.checkFinished()) this.editSurveyParticipantsTabActive.set(isShown);
   }
