@@ -6,7 +6,7 @@ import { Observable, firstValueFrom } from 'rxjs';
 export const LARGEST_PAGE = 1000;
 /** A server may also send fewer than asked for, but fewer than these only at the end of a list. */
 export const SMALLEST_PAGE = 20;
-/** No list is as long: the server sends the same page again and again. */
+/** No list is as long. A server that reaches this offset sends the same page again and again. */
 export const ENDLESS = 200_000;
 
 /**

@@ -74,7 +74,7 @@ export class ChatBroadcastsComponent {
     service.setShowCreateModal(false);
     service.setShowDeleteModal(false);
     if (!service.isLoading$.value) void service.refresh();
-    // No event tells what another device does to the lists. Whoever turns to this one may come from there.
+    // No push event tells of lists that were changed on another device, from which the user may just come.
     const isBack$ = inject(WindowFocusService).hasWindowFocus$.pipe(skip(1), filter(Boolean));
     merge(isBack$, inject(SocketConnectionService).reconnect$)
       .pipe(takeUntilDestroyed())

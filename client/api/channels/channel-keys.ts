@@ -78,7 +78,7 @@ export class ChannelKeys {
 
   /** All or none: whoever lacked theirs could not read the channel. */
   private async complete(copies: ChatKeyEntry[], users: readonly User[]): Promise<Copies> {
-    // First: whatever the user answered would not help people who have no keys at all.
+    // Before the user is asked, as no answer would help people who have no keys at all.
     if (copies.some(({ key }) => !key)) return keysMissing();
     return (await this.chatKeys.mayHandOut(copies, users)) && copies;
   }

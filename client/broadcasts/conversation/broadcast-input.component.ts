@@ -85,7 +85,7 @@ export class BroadcastInputComponent {
     if (event.key !== 'Enter') return;
     if (event.shiftKey !== !!this.session.settings.enterIsNewline) return;
     event.preventDefault();
-    // A key that is still held closed a dialog or picked an emoji.
+    // A key that is still held was pressed for something else, such as to close a dialog.
     if (!event.repeat) this.send();
   }
 

@@ -88,7 +88,7 @@ export class BroadcastOutboxService {
 
   async resend({ localId }: Message): Promise<void> {
     const entry = this.outgoing().find(({ message }) => message.localId === localId);
-    // Of a file that was not sent, only the name outlives the page.
+    // After a reload, only the name is left of a file that was not sent.
     if (!entry?.message.sendingError || (!entry.message.text && !entry.message.files.length)) return;
     this.show({ ...entry, isResent: true }, false);
     await this.sendWaiting(entry.listId);
@@ -100,7 +100,7 @@ export class BroadcastOutboxService {
     this.outgoing.update((all) => all.filter(({ message }) => message.localId !== localId));
   }
 
-  /** They are too large to be kept for the next start. */
+  /** Whether files are on their way, which are too large to be kept for the next start. */
   private holdsFiles(): boolean {
     return this.outgoing().some(
       ({ message: { sendingError, files } }) =>

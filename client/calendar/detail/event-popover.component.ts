@@ -27,7 +27,7 @@ const besideEntry: ConnectedPosition[] = [
   { originX: 'start', originY: 'center', overlayX: 'end', overlayY: 'center' },
 ];
 
-/** The one detail of the page. It follows its event, and closes when that leaves its place. */
+/** Shows the details of the event that was clicked. It closes when the event moves, or is no longer shown. */
 @Component({
   selector: 'app-event-popover',
   imports: [EventDetailComponent, EventDetailHeaderComponent, EventResponseComponent, PopoverComponent],

@@ -38,7 +38,7 @@ export type DateError = 'endDateBeforeStartDate' | 'repeatEndDateBeforeEndDate' 
 /** Unix seconds. */
 type Times = Pick<CalendarEvent, 'start' | 'end' | 'repeatEnd'>;
 
-/** What the dates of a series have in common, as a format. */
+/** How many days an event may last if it repeats in this rhythm. */
 const PERIOD_DAYS = { daily: 1, weekly: 7, monthly: 30, yearly: 365 };
 
 export const startOfDay = (date: Date): Date => dayjs(date).startOf('day').toDate();
@@ -82,7 +82,7 @@ function timesToSend(value: EventFormValue, edited?: CalendarEvent): Times {
   if (edited?.allDay !== value.allDay) return times;
   const shown = localTimes(getEventFormValue(edited));
   const isUntouched = (key: keyof Times) => times[key] === shown[key];
-  // Whole days are told by one clock: with one of their dates, all become local.
+  // An all-day event is stored as midnights of one time zone, so with one changed date all become local.
   if (value.allDay && !(isUntouched('start') && isUntouched('end') && isUntouched('repeatEnd'))) return times;
   const source = (key: keyof Times) => (isUntouched(key) ? edited : times);
   return {

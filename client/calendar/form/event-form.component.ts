@@ -66,7 +66,7 @@ const REFUSALS = [
 
 const TIME_FIELDS = ['start', 'end', 'allDay', 'repeat', 'repeatEnd'] as const;
 
-/** Of whole days, the hours do not count. */
+/** An all-day event takes its days from the first to the last minute. */
 const spanOf = ({ allDay, startDateTime, endDateTime }: EventFormValue): { start: Date; end: Date } =>
   allDay
     ? { start: startOfDay(startDateTime), end: lastMinuteOfDay(endDateTime) }
@@ -218,7 +218,7 @@ export class EventFormComponent {
     if (isWanted instanceof ApiError) this.infoMessage.set('dashboard.calendar.failure.save');
     else if (result instanceof ApiError) this.onSubmitError(result);
     else if (this.destroyRef.destroyed) {
-      // There was a question, and nobody left to answer it.
+      // The form was left before a question about it could be answered, so nothing was saved.
       if (result === false) this.infoMessage.set('dashboard.calendar.failure.save');
     } else if (result !== false) this.closed.emit();
   }
@@ -275,7 +275,7 @@ export class EventFormComponent {
 
   private onSubmitError(error: ApiError): void {
     const { shortMessage, status } = error;
-    // Those invited before may stay, also when they have left.
+    // The server refuses only new invitations of people who have left the organisation.
     if (shortMessage === 'invitaionsFailed') void this.departed.explain(error, this.value().members);
     const known = REFUSALS.find((refusal) => refusal === shortMessage);
     if (shortMessage === GONE) this.infoMessage.set('sharedEdits.gone');

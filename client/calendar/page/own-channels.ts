@@ -8,7 +8,7 @@ import { selectActiveCompanyId } from '@core/store/companies';
 import { Store } from '@ngrx/store';
 import { filter, of, startWith, switchMap } from 'rxjs';
 
-/** The user's channels in the active organisation. If the server does not say, those of the chat list will do. */
+/** The user's channels in the active organisation. If the server does not tell, those of the chat list. */
 export function injectOwnChannels(): Signal<readonly Chat[]> {
   const store = inject(Store);
   const api = inject(ChannelsService);

@@ -63,7 +63,7 @@ export class CalendarNavigationComponent {
   protected readonly panes = inject(ResponsiveWebAppService);
   private readonly today = inject(MidnightService).today;
 
-  /** Its month is shown. Only another view or a new day brings it back to the page's date. */
+  /** Its month is shown. It takes the page's date again when the view changes, and at midnight. */
   protected readonly selectedDate = linkedSignal({
     source: () => [this.view(), this.today()],
     computation: () => untracked(this.pageDate),

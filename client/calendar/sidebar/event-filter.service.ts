@@ -112,7 +112,7 @@ export class EventFilterService {
     }
   }
 
-  /** A channel that the user is not in has no box, and must not keep an event in view that they have unticked. */
+  /** Only channels with a box in the sidebar count, unless the event has none of them. */
   private showsAnyOf(channels: readonly FilterEntry[]): boolean {
     const listed = channels.filter(({ id }) => this.channelsHavingEvents().some((one) => one.id === id));
     return (listed.length ? listed : channels).some(({ id }) => this.isChecked('channels', id));

@@ -15,7 +15,7 @@ import { LoadedEventsService } from '../page/loaded-events.service';
 import { EventEntryDirective } from './event-entry.directive';
 import { layOutDay, SLOT_HIGHT_VALUE } from './slot-layout';
 
-/** An event of which less is in sight could be any line. */
+/** An event is in sight if this much of it is, which is enough to read its name. */
 const NAME_HEIGHT_PX = 20;
 
 /** The hours of one day or of several side by side, with the timed events as blocks. */
@@ -78,8 +78,8 @@ export class TimeGridComponent {
     });
     const { soughtId } = inject(EventsService);
     const { isLoading } = inject(LoadedEventsService);
-    // The event that the user came for must be in sight, or else any: a day with nothing but a night shift must not
-    // look empty. Once for each: then the user's scrolling counts.
+    // Scrolls to the event that the user came for. Without one, it scrolls to the first event if none is in sight, as a
+    // day with only a night shift would look empty. It does so once for the same days, and leaves the rest to the user.
     let settledDays = '';
     afterRenderEffect(() => {
       const days = this.columns().map(({ label }) => label);

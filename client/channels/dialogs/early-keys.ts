@@ -1,6 +1,6 @@
 import type { ChatReference } from '@core/models/chats/chat';
 
-/** Keeps what is typed while a channel is created for its message field. That one belongs to the chats, which provide this. */
+/** Puts what is typed while a channel is being created into its message field. The chats, which have that field, provide it. */
 export abstract class EarlyKeys {
   abstract collect(): void;
   abstract assign(chat: ChatReference): void;

@@ -27,7 +27,7 @@ import { injectChannelOptions } from './channel-options';
 import { ChannelCreationErrors } from './channel-requests';
 
 const { channelExists, invalidParameters, invalidValue, noPermission } = ChannelCreationErrors;
-/** What no field of the form is to blame for. */
+/** Refusals that concern no field of the form. */
 const REFUSALS = {
   gone: 'sharedEdits.gone',
   permission: 'globalError.NoPermission.message',

@@ -119,7 +119,7 @@ export class CollaboardComponent {
   protected readonly collaboard = toSignal(this.channels.openCollaboard$, { requireSync: true });
   private readonly panel = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
   protected readonly isMaximized = computed(() => !this.panel());
-  /** Then the list of boards covers this one: it has no smaller size. */
+  /** Then the list of boards would cover the board, so the board has no smaller size. */
   protected readonly liesOverChat = liesOverChat;
   protected readonly boardLink = computed(() =>
     [this.collaboard()?.link ?? '', settings().collaboardUrl].find((link) => mayBeFramed(link)),
@@ -142,7 +142,7 @@ export class CollaboardComponent {
     });
   }
 
-  /** Asks first whether the board's server is there: a frame would show the browser's own page of the fault, and tell nobody. */
+  /** Asks first whether the board's server answers, as a frame does not tell when it could not load. */
   protected async open(address: string | undefined, isRetry = false): Promise<void> {
     this.isAway.set(false);
     this.shown.set([]);
@@ -159,7 +159,7 @@ export class CollaboardComponent {
   }
 }
 
-/** Whatever the answer is: nothing of it can be read. */
+/** Whether there is an answer. What it says cannot be read from another site. */
 const answers = (address: string): Promise<boolean> =>
   fetch(address, {
     method: 'HEAD',
