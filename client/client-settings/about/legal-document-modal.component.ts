@@ -90,7 +90,6 @@ const fetchFile = (path: string): Promise<Blob | null> =>
 
     pre {
       max-height: calc(100dvh - 240px);
-      margin: 0;
       overflow: auto;
       font: var(--type-meta);
       font-family: var(--font-mono);

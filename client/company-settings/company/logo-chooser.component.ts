@@ -37,14 +37,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     }
 
     button {
-      padding: 0;
-      border: 0;
       border-radius: var(--radius-l);
-      background: none;
-    }
-
-    button:enabled {
-      cursor: pointer;
     }
   `,
   changeDetection: ChangeDetectionStrategy.OnPush,

@@ -69,10 +69,6 @@ const TEXTS = 'dashboard.companySettings.permissions';
       display: grid;
       grid-template-columns: repeat(auto-fill, minmax(240px, 1fr));
       gap: var(--space-3) var(--space-4);
-      min-width: 0;
-      margin: 0;
-      padding: 0;
-      border: 0;
     }
 
     legend {

@@ -69,7 +69,6 @@ import { type SecondFactor, TOTP_LENGTH } from './second-factor';
       padding: var(--space-3);
       border-radius: var(--radius-l);
       background: var(--sunken);
-      list-style: none;
       text-align: center;
     }
   `,

@@ -35,12 +35,6 @@ import { SurveyQuestionItemComponent } from './survey-question-item.component';
       color: var(--text);
       overflow-wrap: anywhere;
     }
-    fieldset {
-      min-width: 0;
-      margin: 0;
-      padding: 0;
-      border: 0;
-    }
     legend {
       padding: 0;
       margin-block-end: var(--space-1);

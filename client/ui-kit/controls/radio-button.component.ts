@@ -58,10 +58,6 @@ import { TranslatePipe } from '@ngx-translate/core';
       box-shadow: inset 0 0 0 6px var(--action);
     }
 
-    p {
-      margin: 0;
-    }
-
     .checked {
       font-weight: 600;
     }

@@ -54,10 +54,6 @@ import { ServerLine } from './server-line';
       height: 24px;
     }
 
-    p {
-      margin: 0;
-    }
-
     app-button {
       border-radius: var(--radius-m);
       box-shadow: inset 0 0 0 1px var(--line-control);

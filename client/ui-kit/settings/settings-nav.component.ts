@@ -108,12 +108,6 @@ export interface SettingsNavGroup {
       font-weight: 600;
     }
 
-    ul {
-      margin: 0;
-      padding: 0;
-      list-style: none;
-    }
-
     .foot {
       margin-block-start: auto;
       padding-block-start: var(--space-4);
@@ -128,7 +122,6 @@ export interface SettingsNavGroup {
       border-radius: var(--radius-m);
       color: var(--text-soft);
       font: var(--type-body);
-      text-decoration: none;
       --icon-ink: currentColor;
     }
 

@@ -20,7 +20,6 @@ import { ProxySettingsFormComponent } from './proxy-settings-form.component';
     }
 
     h3 {
-      font: inherit;
       font-weight: 600;
       color: var(--text);
     }
