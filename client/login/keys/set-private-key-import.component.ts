@@ -1,18 +1,14 @@
 import { ChangeDetectionStrategy, Component, inject, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
-import { type KeyOutcome, StoredKeysService } from '@crypto/stored-keys.service';
+import { StoredKeysService } from '@crypto/stored-keys.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { FileDropDirective } from '@kit/file-input/file-drop.directive';
 import { IconComponent } from '@kit/icon/icon.component';
 import { InfoBannerComponent } from '@kit/panels/info-banner.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StepComponent } from '../start/step.component';
+import { KEY_ERRORS } from './key-errors';
 
-const ERROR_TEXTS: Readonly<Partial<Record<KeyOutcome, string>>> = {
-  noAnswer: 'encryptInit.noConnection',
-  foreignSigningKey: 'encryptInit.foreignSigningKey',
-  differentKey: 'login.setPrivateKey.import.differentPrivateKeyError',
-};
 const INVALID = 'login.setPrivateKey.import.invalidPrivateKeyError';
 
 /** Takes the private key from a file that the user exported earlier. */
@@ -60,7 +56,7 @@ export class SetPrivateKeyImportComponent {
     );
     if (outcome === 'done') await this.router.navigateByUrl('/chats', { replaceUrl: true });
     else if (outcome === 'noKey') this.keyGone.emit();
-    else this.error.set(ERROR_TEXTS[outcome] ?? INVALID);
+    else this.error.set(KEY_ERRORS[outcome] ?? INVALID);
     this.isLoading.set(false);
   }
 }

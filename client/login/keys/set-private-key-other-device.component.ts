@@ -3,7 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { openSealedJWK, RSA_OAEP_privateKeyFromEncryptedPem } from '@base/crypto/protected-keys';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
-import { StoredKeysService } from '@crypto/stored-keys.service';
+import { type KeyOutcome, StoredKeysService } from '@crypto/stored-keys.service';
 import type { CodeProtectedKey } from '@e2ee/own-devices/auth-records';
 import { AuthSocketService } from '@e2ee/own-devices/auth-socket.service';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -12,6 +12,7 @@ import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { startWith } from 'rxjs';
 import { StepComponent } from '../start/step.component';
+import { KEY_ERRORS } from './key-errors';
 
 enum OtherDeviceKeyError {
   Generic = 'genericError',
@@ -101,17 +102,13 @@ export class SetPrivateKeyOtherDeviceComponent {
     this.isLoading.set(false);
     if (outcome === 'done') return;
     if (code !== this.code()) return this.submitKey();
-    if (outcome === 'noAnswer') this.error.set('encryptInit.noConnection');
-    else if (outcome === 'differentKey')
-      this.error.set('login.setPrivateKey.import.differentPrivateKeyError');
-    else if (outcome === 'foreignSigningKey') this.error.set('encryptInit.foreignSigningKey');
+    const error = KEY_ERRORS[outcome];
+    if (error) this.error.set(error);
     else this.fail(OtherDeviceKeyError.Generic);
   }
 
-  private async open(
-    code: string,
-  ): Promise<'done' | 'noAnswer' | 'differentKey' | 'foreignSigningKey' | 'wrongCode'> {
-    let failure: 'differentKey' | 'wrongCode' = 'wrongCode';
+  private async open(code: string): Promise<KeyOutcome> {
+    let failure: KeyOutcome = 'wrongPassword';
     for (const { encryptedPrivateKeyJWK: jwk, encryptedPrivateKey: pem = '' } of this.keySyncResponses) {
       try {
         const keys = await (jwk

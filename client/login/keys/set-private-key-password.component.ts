@@ -3,19 +3,16 @@ import { FormsModule } from '@angular/forms';
 import { Router } from '@angular/router';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { SecurityService } from '@crypto/security.service';
-import { type KeyOutcome, StoredKeysService } from '@crypto/stored-keys.service';
+import { StoredKeysService } from '@crypto/stored-keys.service';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { PasswordFormComponent } from '@kit/controls/password-form.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StepComponent } from '../start/step.component';
+import { KEY_ERRORS } from './key-errors';
 
 const MIN_LENGTH = 8;
-const ERROR_TEXTS: Readonly<Partial<Record<KeyOutcome, string>>> = {
-  noAnswer: 'encryptInit.noConnection',
-  foreignSigningKey: 'encryptInit.foreignSigningKey',
-};
 
 /** Opens the keys that the server keeps for the user with their key password. */
 @Component({
@@ -97,7 +94,7 @@ export class SetPrivateKeyPasswordComponent {
     const outcome = await this.storedKeys.unlock(this.password());
     if (outcome === 'done') await this.enter();
     else if (outcome === 'noKey') this.keyGone.emit();
-    else this.error.set(ERROR_TEXTS[outcome] ?? 'login.encryPassModal.error');
+    else this.error.set(KEY_ERRORS[outcome] ?? 'login.encryPassModal.error');
     this.isLoading.set(false);
   }
 
