@@ -16,7 +16,6 @@ import { RegisterService } from '@api/auth/register.service';
 import { validateEmail } from '@base/text/email-address';
 import { ApiError } from '@core/request/api-error';
 import { TolvarinService } from '@core/session/tolvarin.service';
-import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
@@ -68,7 +67,6 @@ export class PasswordResetComponent {
   private readonly router = inject(Router);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly button = { look: ButtonTypeEnum.TextButtonPrimary, size: ButtonSizeEnum.Large };
   protected readonly linkExpired = LINK_EXPIRED;
   protected readonly address = linkedSignal(this.email);
   protected readonly showConfirmation = signal(false);

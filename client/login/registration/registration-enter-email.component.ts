@@ -1,7 +1,6 @@
 import {
   ChangeDetectionStrategy,
   Component,
-  DestroyRef,
   computed,
   inject,
   input,
@@ -9,11 +8,12 @@ import {
   output,
   signal,
 } from '@angular/core';
-import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { RegisterService, type RegisterTokenInfo } from '@api/auth/register.service';
 import { isInDomains, isSameAddress, validateEmail } from '@base/text/email-address';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -22,7 +22,7 @@ import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { Subject, map, startWith, switchMap, timer } from 'rxjs';
 import { failureText } from '../start/failure-text';
-import { DOMAIN_ERROR, STEP_BUTTON } from './registration-steps';
+import { DOMAIN_ERROR } from './registration-steps';
 import { TermsModalComponent } from './terms-modal.component';
 
 const EMAIL_ERROR = 'login.register.emailForm.error';
@@ -62,9 +62,8 @@ export class RegistrationEnterEmailComponent {
   readonly emailRepeat = model('');
   readonly checkEmail = output<{ accountExists: boolean; email: string }>();
   private readonly api = inject(RegisterService);
-  private readonly lifetime = inject(DestroyRef);
+  private readonly query = injectQuery();
 
-  protected readonly button = STEP_BUTTON;
   protected readonly termsAccepted = signal<boolean | null | undefined>(false);
   protected readonly showTermsModal = signal(false);
   protected readonly isSubmitted = signal(false);
@@ -101,7 +100,7 @@ export class RegistrationEnterEmailComponent {
     ].filter((message): message is string => !!message),
   );
 
-  protected check(): void {
+  protected async check(): Promise<void> {
     this.isSubmitted.set(true);
     if (this.isLoading() || !this.isComplete()) return;
     const email = this.email();
@@ -113,13 +112,9 @@ export class RegistrationEnterEmailComponent {
       return this.error.set(DOMAIN_ERROR);
     this.error.set('');
     this.isLoading.set(true);
-    this.api
-      .isEmailValid(email)
-      .pipe(takeUntilDestroyed(this.lifetime))
-      .subscribe((answer) => {
-        this.isLoading.set(false);
-        if (answer instanceof ApiError) this.error.set(failureText(answer, EMAIL_ERROR));
-        else this.checkEmail.emit({ accountExists: answer, email });
-      });
+    const answer = await this.query(this.api.isEmailValid(email));
+    this.isLoading.set(false);
+    if (answer instanceof ApiError) this.error.set(failureText(answer, EMAIL_ERROR));
+    else this.checkEmail.emit({ accountExists: answer, email });
   }
 }

@@ -6,7 +6,7 @@ import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AccountPasswordComponent } from '../start/account-password.component';
 import { failureText } from '../start/failure-text';
-import { ACTIVATION_ERRORS, DEFAULT_ERROR, PASSWORD_ERROR, STEP_BUTTON } from './registration-steps';
+import { ACTIVATION_ERRORS, DEFAULT_ERROR, PASSWORD_ERROR } from './registration-steps';
 
 /** Gives the account that an organisation has prepared its password. */
 @Component({
@@ -26,8 +26,8 @@ import { ACTIVATION_ERRORS, DEFAULT_ERROR, PASSWORD_ERROR, STEP_BUTTON } from '.
     <app-button
       type="button"
       text="login.register.passForm.next"
-      [buttonTypeNew]="button.look"
-      [buttonSize]="button.size"
+      buttonTypeNew="textButtonPrimary"
+      buttonSize="large"
       [disabled]="!passwordValid()"
       [loading]="isLoading()"
       (clicked)="activate()"
@@ -45,7 +45,6 @@ export class RegistrationEnterNewPasswordComponent {
   private readonly api = inject(RegisterService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly button = STEP_BUTTON;
   protected readonly password = signal('');
   protected readonly passwordValid = signal(false);
   protected readonly isLoading = signal(false);

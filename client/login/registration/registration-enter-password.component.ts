@@ -1,16 +1,15 @@
-import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { RegisterService } from '@api/auth/register.service';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { failureText } from '../start/failure-text';
-import { STEP_BUTTON } from './registration-steps';
 
 const ERRORS = { account_locked: 'login.loginForm.error.account_locked' };
 
@@ -43,8 +42,8 @@ const ERRORS = { account_locked: 'login.loginForm.error.account_locked' };
     <app-button
       type="button"
       text="login.register.passForm.next"
-      [buttonTypeNew]="button.look"
-      [buttonSize]="button.size"
+      buttonTypeNew="textButtonPrimary"
+      buttonSize="large"
       [disabled]="!password()"
       [loading]="isLoading()"
       (clicked)="authenticate()"
@@ -57,27 +56,22 @@ export class RegistrationEnterPasswordComponent {
   readonly email = input.required<string>();
   readonly authentificated = output<{ password: string; member: User }>();
   private readonly api = inject(RegisterService);
-  private readonly lifetime = inject(DestroyRef);
+  private readonly query = injectQuery();
 
-  protected readonly button = STEP_BUTTON;
   protected readonly password = signal('');
   protected readonly isLoading = signal(false);
   /** Translation key. */
   protected readonly error = signal('');
 
-  protected authenticate(): void {
+  protected async authenticate(): Promise<void> {
     const password = this.password();
     if (this.isLoading() || !password) return;
     this.error.set('');
     this.isLoading.set(true);
-    this.api
-      .auth(this.email(), password)
-      .pipe(takeUntilDestroyed(this.lifetime))
-      .subscribe((answer) => {
-        this.isLoading.set(false);
-        if (answer instanceof ApiError)
-          this.error.set(failureText(answer, 'login.register.passForm.errorAccount', ERRORS));
-        else this.authentificated.emit({ password, member: answer });
-      });
+    const answer = await this.query(this.api.auth(this.email(), password));
+    this.isLoading.set(false);
+    if (answer instanceof ApiError)
+      this.error.set(failureText(answer, 'login.register.passForm.errorAccount', ERRORS));
+    else this.authentificated.emit({ password, member: answer });
   }
 }

@@ -1,24 +1,23 @@
 import {
   ChangeDetectionStrategy,
   Component,
-  DestroyRef,
   inject,
   input,
   linkedSignal,
   output,
   signal,
 } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { RegisterService, type RegisterTokenInfo } from '@api/auth/register.service';
 import { ApiError } from '@core/request/api-error';
+import { injectQuery } from '@core/request/query';
 import { ButtonComponent } from '@kit/button/button.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { failureText } from '../start/failure-text';
-import { KEY_USED, STEP_BUTTON } from './registration-steps';
+import { KEY_USED } from './registration-steps';
 import { TokenLengthDirective } from './token-length.directive';
 
 const TOKEN_ERROR = 'login.register.registerForm.error';
@@ -55,8 +54,8 @@ const TOKEN_ERROR = 'login.register.registerForm.error';
       <app-button
         type="button"
         text="login.register.registerForm.check"
-        [buttonTypeNew]="button.look"
-        [buttonSize]="button.size"
+        buttonTypeNew="textButtonPrimary"
+        buttonSize="large"
         [disabled]="!token()"
         [loading]="isLoading()"
         (clicked)="element.requestSubmit()"
@@ -70,27 +69,22 @@ export class RegistrationEnterTokenComponent {
   readonly initialToken = input<string>();
   readonly getTokenInfo = output<RegisterTokenInfo>();
   private readonly api = inject(RegisterService);
-  private readonly lifetime = inject(DestroyRef);
+  private readonly query = injectQuery();
 
-  protected readonly button = STEP_BUTTON;
   protected readonly token = linkedSignal(() => this.initialToken() ?? '');
   protected readonly isLoading = signal(false);
   /** Translation key. */
   protected readonly error = signal('');
 
-  protected check(isValid: boolean): void {
+  protected async check(isValid: boolean): Promise<void> {
     if (this.isLoading()) return;
     if (!isValid) return this.error.set(TOKEN_ERROR);
     this.error.set('');
     this.isLoading.set(true);
-    this.api
-      .getTokenInfo(this.token())
-      .pipe(takeUntilDestroyed(this.lifetime))
-      .subscribe((answer) => {
-        this.isLoading.set(false);
-        if (answer instanceof ApiError)
-          this.error.set(failureText(answer, TOKEN_ERROR, { expired_token: KEY_USED }));
-        else this.getTokenInfo.emit(answer);
-      });
+    const answer = await this.query(this.api.getTokenInfo(this.token()));
+    this.isLoading.set(false);
+    if (answer instanceof ApiError)
+      this.error.set(failureText(answer, TOKEN_ERROR, { expired_token: KEY_USED }));
+    else this.getTokenInfo.emit(answer);
   }
 }

@@ -20,7 +20,7 @@ import { HoldTypingDirective } from '@kit/directives/hold-typing.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AccountPasswordComponent } from '../start/account-password.component';
 import { failureText } from '../start/failure-text';
-import { ACTIVATION_ERRORS, DEFAULT_ERROR, PASSWORD_ERROR, STEP_BUTTON } from './registration-steps';
+import { ACTIVATION_ERRORS, DEFAULT_ERROR, PASSWORD_ERROR } from './registration-steps';
 
 /** Makes a new account from a registration token. */
 @Component({
@@ -55,7 +55,6 @@ export class RegistrationEnterUserDetailsComponent {
   private readonly lifetime = inject(DestroyRef);
   private readonly edition = inject(TolvarinService).appType;
 
-  protected readonly button = STEP_BUTTON;
   protected readonly role = computed(() => roleName(this.tokenInfo().role, this.edition));
   protected readonly firstName = signal('');
   protected readonly lastName = signal('');

@@ -6,7 +6,7 @@ import { ButtonComponent } from '@kit/button/button.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { TranslatePipe } from '@ngx-translate/core';
 import { failureText } from '../start/failure-text';
-import { ACTIVATION_ERRORS, STEP_BUTTON } from './registration-steps';
+import { ACTIVATION_ERRORS } from './registration-steps';
 
 const GENERAL_ERROR = 'login.register.mergeForm.merge.error.anErrorOccurred';
 const ERRORS = {
@@ -33,8 +33,8 @@ const ERRORS = {
     <app-button
       type="button"
       text="login.register.mergeForm.merge"
-      [buttonTypeNew]="button.look"
-      [buttonSize]="button.size"
+      buttonTypeNew="textButtonPrimary"
+      buttonSize="large"
       appFocusOnInit
       [loading]="isLoading()"
       (clicked)="mergeAccounts()"
@@ -51,7 +51,6 @@ export class RegistrationMergeAccountsComponent {
   private readonly api = inject(RegisterService);
   private readonly lifetime = inject(DestroyRef);
 
-  protected readonly button = STEP_BUTTON;
   protected readonly isLoading = signal(false);
   /** Translation key. */
   protected readonly error = signal('');

@@ -1,5 +1,3 @@
-import { ButtonSizeEnum, ButtonTypeEnum } from '@kit/button/button-styles';
-
 export enum RegistrationStepsEnum {
   EnterToken = 'enter-token',
   EnterEmail = 'enter-email',
@@ -9,8 +7,6 @@ export enum RegistrationStepsEnum {
   MergeAccounts = 'merge-accounts',
   AccountCreated = 'account-created',
 }
-
-export const STEP_BUTTON = { look: ButtonTypeEnum.TextButtonPrimary, size: ButtonSizeEnum.Large };
 
 export const DOMAIN_ERROR = 'dashboard.settings.company.error.emailDomain.notAllowed';
 export const PASSWORD_ERROR = 'login.register.selfRegistration.passwordError';

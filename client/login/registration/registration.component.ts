@@ -24,7 +24,7 @@ import { RegistrationEnterPasswordComponent } from './registration-enter-passwor
 import { RegistrationEnterTokenComponent } from './registration-enter-token.component';
 import { RegistrationEnterUserDetailsComponent } from './registration-enter-user-details.component';
 import { RegistrationMergeAccountsComponent } from './registration-merge-accounts.component';
-import { RegistrationStepsEnum, STEP_BUTTON } from './registration-steps';
+import { RegistrationStepsEnum } from './registration-steps';
 
 const {
   EnterToken,
@@ -69,7 +69,6 @@ export class RegistrationComponent {
   private readonly api = inject(RegisterService);
   private readonly query = injectQuery();
 
-  protected readonly button = STEP_BUTTON;
   protected readonly steps = RegistrationStepsEnum;
   protected readonly step = linkedSignal({
     source: this.token,
