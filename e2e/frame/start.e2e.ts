@@ -185,7 +185,7 @@ test.describe(() => {
     await news.waitFor();
     await expect(composer).toHaveText('Soup');
     await page.keyboard.press('Escape');
-    await expect(composer).toBeFocused();
+    await news.waitFor({ state: 'detached' });
     await page.keyboard.type(', please');
     await expect(composer).toHaveText('Soup, please');
   });

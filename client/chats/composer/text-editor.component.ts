@@ -19,7 +19,6 @@ import {
   hasWords,
   readDocument,
 } from '@core/models/chats/editor-document';
-import { takeFocusAfterDialogs } from '@kit/overlay/focus-return';
 import type { TypedPart } from './early-typing.service';
 import type { Quill } from './quill';
 
@@ -141,9 +140,7 @@ export class TextEditorComponent {
   }
 
   focusEnd(): void {
-    if (!this.editor) return;
-    this.editor.setSelection(this.editor.getLength());
-    takeFocusAfterDialogs(this.editor.root);
+    this.editor?.setSelection(this.editor.getLength());
   }
 
   /** Goes on at the end of the text as if these keys were pressed now. */

@@ -45,14 +45,6 @@ export function focusWhatIsLeft(places: readonly HTMLElement[]): void {
 /** Where each open overlay found the focus, in the order of their opening. */
 let memories: { places: HTMLElement[] }[] = [];
 
-/** For what opens behind a dialog: it gets the focus once the dialogs close, if no control had it before them. */
-export function takeFocusAfterDialogs(element: HTMLElement): void {
-  const [first] = memories;
-  if (!element.closest('[inert]') || !first?.places.every((place) => place.matches('main'))) return;
-  keepCursor(element);
-  first.places = placesOf(element);
-}
-
 /** For a dialog that leads to another page: the focus then goes there and not to a bar beside it. */
 export function returnFocusToMain(): void {
   const memory = memories.at(-1);
