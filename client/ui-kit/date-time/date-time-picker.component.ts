@@ -31,7 +31,12 @@ import { FormControlBase, provideFormControl } from '../controls/form-control';
 import { IconComponent } from '../icon/icon.component';
 import { FormCare } from '../modal/form-care';
 import { BackLayers } from '../overlay/back-layers';
-import { createConnectedOverlay, directionOf, dropDownPositions } from '../overlay/connected-overlay';
+import {
+  closeOnEscape,
+  createConnectedOverlay,
+  directionOf,
+  dropDownPositions,
+} from '../overlay/connected-overlay';
 import { ActiveThemeService } from '../theme/active-theme.service';
 import { DateCalendarComponent } from './date-calendar.component';
 import { clamp, isWithin } from './date-limits';
@@ -135,7 +140,6 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   /** Like `isWrong`, but not reset when the host changes the value below the typed text. */
   private isRefused = false;
   private isFormConnected = false;
-  private releaseBack?: () => void;
 
   constructor() {
     super();
@@ -160,7 +164,6 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
   ngOnDestroy(): void {
     const overlay = this.overlay();
     this.overlay.set(undefined);
-    this.releaseBack?.();
     overlay?.dispose();
   }
 
@@ -188,11 +191,9 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     this.openedAt.set(new Date());
     this.entered.set(null);
     const overlay = createConnectedOverlay(this.injector, {
-      origin: this.element,
       anchor: this.element,
       positions: [...dropDownPositions, ...besideField(this.element)],
       panelClass: this.themes.className,
-      scrolling: 'block',
     });
     this.overlay.set(overlay);
     overlay.attach(new TemplatePortal(this.panel(), this.viewContainer)).detectChanges();
@@ -211,12 +212,8 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
         this.entered.set(null);
         if (!this.element.contains(target as Node)) this.close();
       });
-    overlay.keydownEvents().subscribe((event) => {
-      if (event.key !== 'Escape') return;
-      event.preventDefault();
-      this.giveUp();
-    });
-    this.releaseBack = this.layers.openPanel(() => this.giveUp());
+    closeOnEscape(overlay, () => this.giveUp());
+    overlay.detachments().subscribe(this.layers.openPanel(() => this.giveUp()));
   }
 
   protected enterPanel(event: Event): void {
@@ -290,7 +287,6 @@ export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> i
     const overlay = this.overlay();
     if (!overlay) return;
     this.overlay.set(undefined);
-    this.releaseBack?.();
     overlay.dispose();
     this.dateTimePickerClosed.emit(this.defaultValue());
   }

@@ -26,6 +26,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { IconComponent } from '../icon/icon.component';
 import { injectBackLayer } from '../overlay/back-layers';
 import { catchLostFocus } from '../overlay/catch-lost-focus';
+import { closeOnEscape } from '../overlay/connected-overlay';
 import { rememberFocus } from '../overlay/focus-return';
 import { blockPageBehind } from '../overlay/modal-layers';
 import { ActiveThemeService } from '../theme/active-theme.service';
@@ -106,11 +107,7 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
     });
     // The toolkit hands keys to the newest overlay that listens. An open dialog keeps Escape to itself
     // even when it must stay, so that nothing below it closes.
-    this.overlay.keydownEvents().subscribe((event) => {
-      if (event.key !== 'Escape') return;
-      event.preventDefault();
-      this.leave();
-    });
+    closeOnEscape(this.overlay, () => this.leave());
     // Not earlier: of two dialogs that open together, the second gives the focus back to the first.
     this.returnFocus = rememberFocus(this.document);
     this.overlay.attach(new TemplatePortal(this.panel(), this.viewContainer));
@@ -119,7 +116,6 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
     const box = this.overlay.overlayElement.querySelector<HTMLElement>('[role="dialog"]')!;
     // The dialog's host may lie inside something clickable.
     box.addEventListener('click', (event) => event.stopPropagation());
-    box.addEventListener('focusout', ({ relatedTarget }) => relatedTarget || this.keepFocus(box));
     this.focusTrap = this.focusTraps.create(box);
     catchLostFocus(box);
     this.takeKeyboard(box);
@@ -154,13 +150,6 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
 
   private leave(): void {
     if (this.allowClose()) this.closeModal();
-  }
-
-  /** The control that had the focus may have gone with its step. The next Tab then begins at the dialog's start. */
-  private keepFocus(box: HTMLElement): void {
-    setTimeout(() => {
-      if (this.document.activeElement === this.document.body) box.focus({ preventScroll: true });
-    });
   }
 
   private createPlacement() {

@@ -10,15 +10,16 @@ import {
 import type { Injector } from '@angular/core';
 
 export interface ConnectedOverlaySettings {
-  origin: FlexibleConnectedPositionStrategyOrigin;
+  /** The overlay follows its writing direction, and lies beside it unless there is an `origin`. */
+  anchor: Element;
+  origin?: FlexibleConnectedPositionStrategyOrigin;
   /** Tried in order; the first that fits the window is used. */
   positions: ConnectedPosition[];
-  /** Element whose writing direction the overlay follows. */
-  anchor: Element;
   panelClass?: string | string[];
   /** Class of the backdrop; without one there is no backdrop. */
   backdropClass?: string;
-  scrolling: 'block' | 'close';
+  /** Otherwise the page does not scroll while the overlay is open. */
+  closesOnScroll?: boolean;
 }
 
 /** Below the anchor, else above it; each time first with the start edges aligned, then with the end edges. */
@@ -34,19 +35,27 @@ export const directionOf = (element: Element): 'ltr' | 'rtl' =>
 
 export function createConnectedOverlay(injector: Injector, settings: ConnectedOverlaySettings): OverlayRef {
   return createOverlayRef(injector, {
-    positionStrategy: createFlexibleConnectedPositionStrategy(injector, settings.origin)
+    positionStrategy: createFlexibleConnectedPositionStrategy(injector, settings.origin ?? settings.anchor)
       .withPositions(settings.positions)
       .withFlexibleDimensions(false)
       .withPush(true)
       .withViewportMargin(4),
-    scrollStrategy:
-      settings.scrolling === 'block'
-        ? createBlockScrollStrategy(injector)
-        : createCloseScrollStrategy(injector),
+    scrollStrategy: settings.closesOnScroll
+      ? createCloseScrollStrategy(injector)
+      : createBlockScrollStrategy(injector),
     direction: directionOf(settings.anchor),
     panelClass: settings.panelClass ?? [],
     hasBackdrop: settings.backdropClass !== undefined,
     backdropClass: settings.backdropClass ?? '',
     usePopover: false,
+  });
+}
+
+/** Keeps the key from what lies around the overlay, such as a dialog. */
+export function closeOnEscape(overlay: OverlayRef, close: () => void): void {
+  overlay.keydownEvents().subscribe((event) => {
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    close();
   });
 }

@@ -5,10 +5,10 @@ import type {
 } from '@angular/cdk/overlay';
 import { TemplatePortal } from '@angular/cdk/portal';
 import { DOCUMENT, inject, Injector, type TemplateRef, type ViewContainerRef } from '@angular/core';
-import { BehaviorSubject, type Subscription } from 'rxjs';
+import { BehaviorSubject } from 'rxjs';
 
 import { BackLayers } from './back-layers';
-import { createConnectedOverlay } from './connected-overlay';
+import { closeOnEscape, createConnectedOverlay } from './connected-overlay';
 import { rememberFocus } from './focus-return';
 
 export interface PanelSettings {
@@ -34,15 +34,11 @@ export abstract class ConnectedPanel {
   /** The element that the panel belongs to, while it is open. */
   anchor?: HTMLElement;
   private overlay?: OverlayRef;
-  private backdropClicks?: Subscription;
-  private releaseBack?: () => void;
   private returnFocus?: (inside: Element) => void;
 
   close(): void {
     const overlay = this.overlay;
     this.overlay = undefined;
-    this.backdropClicks?.unsubscribe();
-    this.releaseBack?.();
     if (overlay) {
       this.returnFocus?.(overlay.overlayElement);
       overlay.dispose();
@@ -55,25 +51,13 @@ export abstract class ConnectedPanel {
     if (this.overlay) this.close();
     const { anchor, backdropClass } = settings;
     this.returnFocus = rememberFocus(this.document);
-    const overlay = createConnectedOverlay(this.injector, {
-      ...settings,
-      origin: settings.origin ?? anchor,
-      scrolling: 'block',
-    });
+    const overlay = createConnectedOverlay(this.injector, settings);
     this.anchor = anchor;
     this.overlay = overlay;
     overlay.attach(new TemplatePortal(settings.template, settings.viewContainer));
-    this.backdropClicks = overlay.backdropClick().subscribe(() => this.close());
-    if (backdropClass !== undefined) {
-      this.backdropClicks.add(
-        overlay.keydownEvents().subscribe((event) => {
-          if (event.key !== 'Escape') return;
-          event.preventDefault();
-          this.close();
-        }),
-      );
-    }
-    this.releaseBack = this.layers.openPanel(() => this.close());
+    overlay.backdropClick().subscribe(() => this.close());
+    if (backdropClass !== undefined) closeOnEscape(overlay, () => this.close());
+    overlay.detachments().subscribe(this.layers.openPanel(() => this.close()));
     this.isOpen.next(true);
     return overlay;
   }

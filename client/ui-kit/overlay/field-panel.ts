@@ -1,6 +1,7 @@
 import type { FlexibleConnectedPositionStrategy, OverlayRef } from '@angular/cdk/overlay';
 import { TemplatePortal } from '@angular/cdk/portal';
 import {
+  computed,
   inject,
   Injectable,
   Injector,
@@ -13,7 +14,7 @@ import { fromEvent, type Subscription } from 'rxjs';
 
 import { ActiveThemeService } from '../theme/active-theme.service';
 import { BackLayers } from './back-layers';
-import { createConnectedOverlay, dropDownPositions } from './connected-overlay';
+import { closeOnEscape, createConnectedOverlay, dropDownPositions } from './connected-overlay';
 
 const MAX_HEIGHT = 230;
 /** Between the panel and the edge of the window. */
@@ -27,12 +28,10 @@ export class FieldPanel implements OnDestroy {
   private readonly themes = inject(ActiveThemeService);
   private readonly layers = inject(BackLayers);
 
-  private readonly opened = signal(false);
-  readonly isOpen = this.opened.asReadonly();
-  private overlay?: OverlayRef;
+  private readonly overlay = signal<OverlayRef | undefined>(undefined);
+  readonly isOpen = computed(() => !!this.overlay());
   private closing?: Subscription;
   private resizes?: ResizeObserver;
-  private releaseBack?: () => void;
 
   ngOnDestroy(): void {
     this.close();
@@ -49,22 +48,19 @@ export class FieldPanel implements OnDestroy {
     panelClass: string[] = [],
     backdropClass?: string,
   ): void {
-    if (this.overlay) return;
-    this.overlay = createConnectedOverlay(this.injector, {
-      origin: element,
+    if (this.overlay()) return;
+    const overlay = createConnectedOverlay(this.injector, {
       anchor: element,
       positions: dropDownPositions.filter(({ originX }) => originX === 'start'),
       panelClass: [...panelClass, ...(this.themes.isDark ? ['theme--dark'] : [])],
       backdropClass,
-      scrolling: 'block',
     });
-    this.opened.set(true);
-    this.releaseBack = this.layers.openPanel(() => this.close());
+    this.overlay.set(overlay);
     this.fit(element);
-    this.overlay.attach(new TemplatePortal(template, this.viewContainer));
+    overlay.attach(new TemplatePortal(template, this.viewContainer));
     // A choice may be added above the field and push it out of view, also after the panel has closed. The panel follows
     // without changing sides.
-    const place = this.overlay.getConfig().positionStrategy as FlexibleConnectedPositionStrategy;
+    const place = overlay.getConfig().positionStrategy as FlexibleConnectedPositionStrategy;
     this.resizes?.disconnect();
     this.resizes = new ResizeObserver(() => {
       const focused = document.activeElement;
@@ -78,9 +74,9 @@ export class FieldPanel implements OnDestroy {
       const field = (target as Element).closest('app-search-input');
       isBeside = !field || !element.contains(field);
     });
-    this.closing.add(this.overlay.outsidePointerEvents().subscribe(() => isBeside && this.close()));
+    this.closing.add(overlay.outsidePointerEvents().subscribe(() => isBeside && this.close()));
     // It opens with what is loaded, and may outgrow its side of the field.
-    const panel = this.overlay.overlayElement;
+    const panel = overlay.overlayElement;
     const growth = new ResizeObserver(() => {
       const { top, bottom } = panel.getBoundingClientRect();
       if (top < 0 || bottom > window.innerHeight) this.updatePosition();
@@ -105,26 +101,18 @@ export class FieldPanel implements OnDestroy {
     });
     sight.observe(element.querySelector('input')!);
     this.closing.add(() => sight.disconnect());
-    // Else the key would close the dialog that the field is in.
-    this.closing.add(
-      this.overlay.keydownEvents().subscribe((event) => {
-        if (event.key !== 'Escape') return;
-        event.preventDefault();
-        this.close();
-      }),
-    );
+    closeOnEscape(overlay, () => this.close());
+    overlay.detachments().subscribe(this.layers.openPanel(() => this.close()));
   }
 
   updatePosition(): void {
-    this.overlay?.updatePosition();
+    this.overlay()?.updatePosition();
   }
 
   close(): void {
     this.closing?.unsubscribe();
-    this.releaseBack?.();
-    this.overlay?.dispose();
-    this.overlay = undefined;
-    this.opened.set(false);
+    this.overlay()?.dispose();
+    this.overlay.set(undefined);
   }
 
   private follow(element: HTMLElement): void {
@@ -136,6 +124,6 @@ export class FieldPanel implements OnDestroy {
   private fit(element: HTMLElement): void {
     const { top, bottom } = element.getBoundingClientRect();
     const room = Math.max(top, window.innerHeight - bottom) - MARGIN;
-    this.overlay?.updateSize({ width: element.offsetWidth, maxHeight: Math.min(MAX_HEIGHT, room) });
+    this.overlay()?.updateSize({ width: element.offsetWidth, maxHeight: Math.min(MAX_HEIGHT, room) });
   }
 }

@@ -61,11 +61,10 @@ export function openTooltip(
   position: BalloonPosition,
 ): OverlayRef {
   const overlay = createConnectedOverlay(injector, {
-    origin: element,
     anchor: element,
     positions: positions[position],
     panelClass: 'tooltip-pane',
-    scrolling: 'close',
+    closesOnScroll: true,
   });
   const panel = overlay.attach(new ComponentPortal(TooltipPanelComponent, null, injector));
   panel.setInput('text', text);

@@ -237,7 +237,6 @@ export class EditorEmojiPickerComponent implements OnDestroy {
         { originX: 'start', originY: 'bottom', overlayX: 'start', overlayY: 'top' },
       ],
       panelClass: this.injector.get(ActiveThemeService).className,
-      scrolling: 'block',
     });
     this.overlay.attach(new TemplatePortal(this.panel(), this.viewContainer));
     this.overlay.outsidePointerEvents().subscribe(() => this.reset());
