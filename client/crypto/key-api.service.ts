@@ -5,7 +5,6 @@ import type {
   MissingKeyJson,
   OneTimeKeysJson,
   PublicKeyJson,
-  SessionKeyJson,
 } from '@base/protocol/keys';
 import { Injectable, inject } from '@angular/core';
 import { type KeyPairEntry, type MasterKeyEntry, privateKeyField } from '@base/crypto/user-keys';
@@ -120,16 +119,10 @@ export class KeyApiService extends BaseApiService {
     if (!sessionIds.length) return of([]);
     const fields = { chat_mx_id: chatMxId, session_ids: json(sessionIds) };
     return this.call('/security/get_session_keys', fields, ({ session_keys }) =>
-      required<Loose<SessionKeyJson>[]>(session_keys).map(
-        ({ chat_mx_id, session_id, first_message_index, ciphertext, iv, signature }) => ({
-          chat_mx_id,
-          session_id,
-          first_message_index: integer(first_message_index) ?? 0,
-          ciphertext,
-          iv,
-          signature,
-        }),
-      ),
+      required<KeyBackupRecord[]>(session_keys).map((key) => ({
+        ...key,
+        first_message_index: integer(key.first_message_index) ?? 0,
+      })),
     );
   }
 

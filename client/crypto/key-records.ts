@@ -1,4 +1,8 @@
-/** What the key API of the server gives and takes, beside the records of `@base/crypto/user-keys`. */
+import type { DeviceMessageJson } from '@base/protocol/keys';
+
+export type { SessionKeyJson as KeyBackupRecord } from '@base/protocol/keys';
+
+// What the key API of the server gives and takes, beside the records of `@base/crypto/user-keys`.
 
 export interface UserPublicKey {
   userId: number;
@@ -33,16 +37,6 @@ export interface PersonalAccessKey {
   signature: string;
 }
 
-/** One backed-up group-session key of the device encryption, in the server's form. */
-export interface KeyBackupRecord {
-  chat_mx_id: string;
-  session_id: string;
-  first_message_index: number;
-  ciphertext: string;
-  iv: string;
-  signature: string;
-}
-
 /** What a `KeyBackupRecord` holds under the master key. */
 export interface KeyBackupSessionData {
   chat_mx_id: string;
@@ -74,9 +68,6 @@ export interface MxDeviceKeys {
   unsigned?: Record<string, unknown>;
 }
 
-export interface D2DMessage {
-  id: number;
-  type: string;
-  sender: string;
+export interface D2DMessage extends DeviceMessageJson {
   content: Record<string, any>;
 }

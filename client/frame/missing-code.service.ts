@@ -5,7 +5,7 @@ import {
   GlobalDialogMessageService,
   GlobalErrorKey,
 } from '@core/dialogs/global-dialog-message.service';
-import { type MissingCode, askFor, isReplaced, missingCode$ } from '@core/dialogs/missing-code';
+import { askFor, isReplaced, missingCode$ } from '@core/dialogs/missing-code';
 import { firstValueFrom } from 'rxjs';
 
 const { Cancel, Ok, Retry } = ErrorMessageReaction;
@@ -21,7 +21,7 @@ export class MissingCodeService {
   private isAsking = false;
 
   constructor() {
-    missingCode$.subscribe((missing) => void this.hear(missing));
+    missingCode$.subscribe((error) => void this.explain(error));
   }
 
   /** Leads to `address`, if there is one, when the user agrees. What they pressed here can be pressed again. */
@@ -43,10 +43,6 @@ export class MissingCodeService {
     if (!canReload) return this.explain(error, address);
     location.hash = address ?? location.hash;
     location.reload();
-  }
-
-  private async hear({ error, isTriedAgain }: MissingCode): Promise<void> {
-    if (!isTriedAgain || (await isReplaced(error))) await this.explain(error);
   }
 }
 

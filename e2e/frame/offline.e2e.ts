@@ -29,7 +29,7 @@ test('a first file that is sent without a connection waits for it without a ques
     .locator('input[type=file]')
     .setInputFiles({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Notes') });
   await context.setOffline(true);
-  const failed = page.waitForEvent('console', (message) => message.text().includes('could not be fetched'));
+  const failed = page.waitForEvent('requestfailed', (request) => request.resourceType() === 'script');
   await dialog.getByRole('button', { name: 'Send', exact: true }).click();
   await failed;
   await context.setOffline(false);

@@ -128,8 +128,8 @@ export async function compareRSA_PublicKeys(one: CryptoKey, other: CryptoKey): P
 }
 
 /**
- * Private and public key of a pair have the same fingerprint. Nothing parts exponent and modulus in it, so only one
- * exponent is taken: digits that move between the two would make another key with the same fingerprint.
+ * Private and public key of a pair have the same fingerprint. It covers exponent and modulus without a separator: if
+ * any exponent were allowed, somebody could move digits between the two and get another key with the same fingerprint.
  */
 export async function getRSAKeyFingerprint<E extends DataEncoding | undefined = DataEncoding.ARRAY_BUFFER>(
   key: CryptoKey | null | undefined,
@@ -142,7 +142,7 @@ export async function getRSAKeyFingerprint<E extends DataEncoding | undefined = 
   return digest(`${kty}${e}${n}`, HashAlgorithm.SHA256, encoding);
 }
 
-/** Fingerprints are compared by a few pictures. Among shorter keys, one with the same would be quick to find. */
+/** People compare fingerprints as a few pictures. With shorter keys, an attacker could soon find one with the same pictures. */
 export const isUsualRsaKey = ({ algorithm }: CryptoKey): boolean =>
   (algorithm as RsaHashedKeyAlgorithm).modulusLength === 4096;
 

@@ -26,6 +26,6 @@ export const searchable = (text: string): string =>
 export const contains = (text: string, term: string): boolean =>
   searchable(text).includes(searchable(term).trim());
 
-/** A picker no longer lists what is chosen: whoever types its name again finds nothing, and lacks nothing. */
+/** Whether the text names something that is chosen already, which a picker no longer lists among its results. */
 export const isNamedAmong = (text: string, chosen: readonly { name: string }[]): boolean =>
   chosen.some(({ name }) => text.split(/\s+/).every((word) => contains(name, word)));

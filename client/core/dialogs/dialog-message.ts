@@ -37,6 +37,6 @@ export interface DialogMessage {
   /** Markup, shown in place of `message`. It passes the page's sanitiser like any other. */
   safeHtml?: string;
   actions: DialogActions;
-  /** Nobody pressed anything for it just now: whoever is writing goes on. */
+  /** No click of the user opens it, so it takes the focus from no text field. */
   opensByItself?: boolean;
 }

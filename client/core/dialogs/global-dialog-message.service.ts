@@ -64,7 +64,7 @@ export class GlobalDialogMessageService {
 
   /**
    * Warns of what only the user can decide about, and answers whether they continue. Texts as in `showMessageWithHtml`.
-   * It may come a while after what led to it.
+   * They may be writing again when it opens.
    */
   async askToContinue(titleKey: string, htmlKey: string, parameters?: TextParameters): Promise<boolean> {
     const { Continue, Cancel } = ErrorMessageReaction;

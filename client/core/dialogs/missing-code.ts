@@ -6,19 +6,13 @@ const LONGEST_WAIT_MS = 60_000;
 /** A lost line may leave a request without any answer. */
 const PATIENCE_MS = 5000;
 
-export interface MissingCode {
-  error: unknown;
-  /** Whoever needs the part goes on trying, so that a lost line is no news. */
-  isTriedAgain: boolean;
-}
-
-/** Emits when a part of the client could not be fetched. */
-export const missingCode$ = new Subject<MissingCode>();
+/** Emits the error when a part of the client could not be fetched. */
+export const missingCode$ = new Subject<unknown>();
 
 /** For every part that is loaded when it is first needed, workers included. The frame tells the user. */
-export function tellMissingCode(error: unknown, isTriedAgain = false): undefined {
+export function tellMissingCode(error: unknown): undefined {
   console.error('[ERROR] a part of the client could not be fetched', error);
-  missingCode$.next({ error, isTriedAgain });
+  missingCode$.next(error);
   return undefined;
 }
 
@@ -28,7 +22,7 @@ export function throwMissingCode(error: unknown): never {
   throw error;
 }
 
-/** Only a server that answers, and lacks the file, has a new build. Some answer with a page in its place. */
+/** Whether a new build has replaced the file: the server answers, but lacks it. Some send a page in its place. */
 export async function isReplaced(error: unknown): Promise<boolean> {
   const [file] = /\w+:\/\/[^\s'"]+/.exec(String(error)) ?? [document.baseURI];
   const answer = await askFor(file);
@@ -40,8 +34,8 @@ export const askFor = (address: string): Promise<Response | null> =>
   fetch(address, { cache: 'no-store', signal: AbortSignal.timeout(PATIENCE_MS) }).catch(() => null);
 
 /**
- * For what nobody asks for by a click, and would miss without knowing why: it is there once the line is back. What a new
- * build has replaced never comes; the user is told.
+ * Loads a part that the page shows by itself, and tries until the connection is back. If a new build has replaced the
+ * part, the user is told, and the promise never resolves.
  */
 export async function fetchPatiently<T>(load: () => Promise<T>): Promise<T> {
   for (let wait = FIRST_WAIT_MS; ; wait = Math.min(2 * wait, LONGEST_WAIT_MS))

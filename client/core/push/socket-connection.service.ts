@@ -34,11 +34,11 @@ const heartbeatTime = 300_000;
 const longestAttempt = 20_000;
 /** A line that has not answered for so long is dead, although the library may wait for another minute. */
 const silenceTime = 10_000;
-/** So long a server that confirms no session gets to look one up before its events count as coming. */
+/** How long the client waits for a server that never confirms a session, until it counts as connected. */
 const unconfirmedTime = 2000;
-/** So long an answer counts: longer than the pauses between the signals of somebody who types. */
+/** How long an answer proves that the line works. Longer than the pauses between the signals of somebody who types. */
 const proofTime = 6000;
-/** So long a caller waits for an answer before it had better ask the server in another way. */
+/** How long a caller waits for an answer. Then it asks the server in another way. */
 const patience = 1500;
 const bannerTime = 10_000;
 /** An event may have been on its way when the line broke, with others after it already here. */
@@ -83,7 +83,7 @@ export class SocketConnectionService {
   private isOutageDismissed = false;
   /** Whatever the server sent before this moment has arrived. */
   private heardUntil = 0;
-  /** Set while an answer is awaited. Whoever asks in vain for long enough spares the next callers the wait. */
+  /** Set while an answer is awaited. It resolves after `patience` at the latest, so that later callers do not wait again. */
   private answered?: Promise<void>;
   /**
    * Whether this server answers a heartbeat of a session that it knows, which it need not. Until it has, its silence says

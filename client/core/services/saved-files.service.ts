@@ -8,7 +8,7 @@ import { ShellBridgeService } from '../session/shell-bridge.service';
 
 const { Continue, Ok } = ErrorMessageReaction;
 const TOAST_MS = 6000;
-/** What takes longer is announced, or people would ask for it again. */
+/** If saving takes longer, the user is told that it is running. Else they would click again. */
 const PATIENCE_MS = 1000;
 
 export class NotSaved extends Error {
@@ -25,7 +25,7 @@ export class SavedFilesService {
   private readonly translate = inject(TranslateService);
 
   private readonly waiting = new Map<string, (file: SavedFile) => void>();
-  /** The newest one that the user has not been told of. Of many at once, it stands for the others. */
+  /** The newest file that the user has not been told of. Of several that arrive during one notice, only this one is named. */
   private news?: SavedFile;
   private isTelling = false;
 
@@ -33,7 +33,7 @@ export class SavedFilesService {
     this.shell?.onFileSaved((file) => this.take(file));
   }
 
-  /** Nothing in a browser. Whoever waits tells the user of a failure. */
+  /** Yields nothing in a browser. After a failure the caller tells the user. */
   whenSaved(address: string): Promise<SavedFile | undefined> {
     if (!this.shell) return Promise.resolve(undefined);
     return new Promise((resolve, reject) =>

@@ -16,8 +16,8 @@ export function onceEncrypted(name: string, isSaid: boolean): boolean {
 }
 
 /**
- * Whether a wrapped chat key, or the identifier that its signature names, is this chat's: the first one it came with
- * keeps it. Each copy is wrapped anew, so honest chats never share one.
+ * Whether a wrapped chat key, or the identifier that its signature names, belongs to this chat. It belongs to the chat
+ * with which this device saw it first: each copy is wrapped anew, so no two chats of an honest server share one.
  */
 export function isKeyOfChat(wrappedKey: string, chat: string): boolean {
   const name = `key ${wrappedKey.replace(/\s/g, '').slice(0, KEY_PREFIX)}`;

@@ -67,7 +67,10 @@ export class KeystoreService {
     return checked.filter((data) => data !== null);
   }
 
-  /** Soon after an upload, further keys are gathered first. An own key is needed at once: no other member has it for its author. */
+  /**
+   * Soon after an upload it waits, to send several keys together. Keys that this device has made go at once: the user's
+   * other devices can get them from nobody else.
+   */
   private scheduleKeyUpload(isOwn = false): void {
     if (!this.keys) return;
     if (isOwn) this.upload.debounce(0);

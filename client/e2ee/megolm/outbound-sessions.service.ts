@@ -21,7 +21,7 @@ export interface MegolmEncryptedContent {
   device_id: string;
 }
 
-/** Each owed key lists them, and all are looked through whenever somebody gets a device. */
+/** With more members without a device, a key waits for none of them: each new device would lead to a search through all. */
 const MOST_AWAITED = 100;
 
 interface CurrentSession {
@@ -45,7 +45,7 @@ export class OutboundSessionsService {
   private readonly rooms = new Map<string, { turns: Sequence; current?: CurrentSession }>();
 
   constructor() {
-    // Also where the same people are left: the key of a running session may have gone out with the history.
+    // Even if the same members are left in the end: somebody may have got the running session's key with the history.
     this.tracker.membersChanged$.subscribe((roomId) => this.rooms.delete(roomId));
   }
 

@@ -87,7 +87,7 @@ export class RoomKeysService {
       .filter(({ sharedHistory }) => sharedHistory)
       .sort((a, b) => a.creationDate - b.creationDate)
       .slice(-count);
-    // Later than the sessions, so that no key goes out which was made after somebody has been removed again.
+    // Asked for after the sessions were read: whoever is removed meanwhile gets no key that is made afterwards.
     const devices = listDevices(await this.tracker.getDevicesInChat(chat, true)).filter(({ userId }) =>
       users.some(({ id }) => id === userId.id),
     );

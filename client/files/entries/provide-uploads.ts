@@ -1,5 +1,5 @@
 import { inject, Injector, type Provider } from '@angular/core';
-import { tellMissingCode } from '@core/dialogs/missing-code';
+import { isReplaced, tellMissingCode } from '@core/dialogs/missing-code';
 import { AttachmentUploads } from '@messaging/sending/attachment-uploads';
 
 /** Lets messages upload their files. The queue's code is fetched with the first one. */
@@ -10,9 +10,9 @@ export function provideAttachmentUploads(): Provider {
       const injector = inject(Injector);
       return {
         async addFiles(...details) {
-          const { ResumableFileUploadService } = await import('./uploads').catch((error: unknown) => {
-            // The message waits, and is sent when the line is back.
-            tellMissingCode(error, true);
+          const { ResumableFileUploadService } = await import('./uploads').catch(async (error: unknown) => {
+            // Without a connection the user need not be told: the message is sent once it is back.
+            if (await isReplaced(error)) tellMissingCode(error);
             throw error;
           });
           return injector.get(ResumableFileUploadService).addFiles(...details);
