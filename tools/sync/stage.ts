@@ -46,7 +46,7 @@ export function listFolder(root: string, { withHidden = false } = {}, below = ''
   return listing;
 }
 
-/** The path as a disk spells it that ignores letter case and chooses the Unicode form of new names. */
+/** The path as it is spelled on a disk that ignores letter case and chooses the Unicode form of new names. */
 export function spelledPath(path: string): string {
   if (dirname(path) === path || existsSync(path)) return path;
   const [folder, name] = [spelledPath(dirname(path)), basename(path)];
@@ -55,7 +55,7 @@ export function spelledPath(path: string): string {
   return join(folder, known || name.normalize('NFD'));
 }
 
-/** Such a disk, which those of macOS may be. */
+/** Such a disk, as a Mac may have it. */
 export function foldingDisk(): typeof fs {
   const rename = (from: string, to: string) => {
     const [source, target] = [spelledPath(from), spelledPath(to)];

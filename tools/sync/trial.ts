@@ -40,7 +40,7 @@ import {
 
 const MEMORY = '/dev/shm';
 const ROUNDS = 12;
-/** Few, so that they collide. "a" is a name for both kinds. */
+/** Few, so that entries often get the same name. "a" can be a file or a folder. */
 const FILE_NAMES = ['x.txt', 'y.txt', 'z', 'a'];
 const FOLDER_NAMES = ['a', 'b', 'c'];
 /** For a disk that ignores letter case and Unicode form, which every second trial has. */
@@ -150,7 +150,7 @@ class Trial {
     this.trouble = 0;
   }
 
-  /** Where only one side changes, the others become like it, and nothing else happens to it. */
+  /** One person changes one side. The others must become like it, and it must stay as they left it. */
   private async followOnePerson(): Promise<void> {
     await this.finish();
     await this.comeToRest();
@@ -161,8 +161,8 @@ class Trial {
     const before = device?.list() ?? {};
     await this.comeToRest();
     await this.assertEqualSides();
-    // An entry whose rival has gone gets its name back, and one that has a rival its spelling. Of those that share a name
-    // in the cloud, one may also come to lie here twice, or as a conflict copy.
+    // Where entries of the cloud share a name, they have numbers in their names here. These may still change, and a file
+    // may come to lie here twice or as a conflict copy, so that only the contents are compared.
     const haveRivals = Object.keys(before).some((path) => / \(\d+/.test(path));
     const bare = (listing: Listing) =>
       haveRivals
@@ -238,13 +238,13 @@ class Trial {
     for (const [md5, text] of this.versions) assert.ok(found.includes(md5), `"${text}" is lost.`);
   }
 
-  /** An upload may follow a folder that somebody has just taken out. */
+  /** Also outside the synced folder: an upload may follow a folder that somebody has just moved there. */
   private cloudVersions(): string[] {
     const { stage, outside } = this;
     return [...stage.cloud().files, ...(outside ? stage.cloud(outside).files : [])].map(({ md5 }) => md5);
   }
 
-  /** The names are the engine's own. */
+  /** With the names that the engine itself chooses. */
   private async expectedOnFoldingDisk(device: Device): Promise<Record<string, string>> {
     const { state } = this.stage.server;
     const treeOf = (id: number, name: string): FolderTree => ({
@@ -402,7 +402,8 @@ class Trial {
     const fault =
       this.chance(0.08 * this.trouble) && this.pick(['refused', 'forbidden', 'gone', 'lost', 'stalled']);
     if (fault) this.history.push(`    ${path} is ${fault}`);
-    // The one gap that the server's paths leave: something has arrived since the last look at an empty folder.
+    // The server deletes a folder also if something has arrived there since the engine found it empty. That would lose
+    // a file, and the engine cannot prevent it, so the trial lets the request fail.
     if (fault === 'gone' || (path === '/folder/delete' && life.emptyFolders.has(folderId) && !isEmpty()))
       throw new Error('The server is gone.');
     if (fault === 'refused' || fault === 'forbidden') {
@@ -601,7 +602,10 @@ class Trial {
 
 const baseOf = (device: Device) => device.engine.activeSyncs[0].base;
 
-/** The one gap that the system's trash leaves: the user may have changed something since the last look at it. */
+/**
+ * The system's trash takes a file also if somebody has changed it since the engine looked. The engine cannot prevent that,
+ * so the trial lets it fail then.
+ */
 async function moveToTrash(life: Life, file: string): Promise<void> {
   const inside = statSync(file).isDirectory() ? Object.keys(listFolder(file)) : [];
   for (const path of ['', ...inside].map((below) => join(file, below).replace(/\/$/, '')))
