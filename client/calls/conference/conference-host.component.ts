@@ -55,7 +55,7 @@ export class ConferenceHostComponent implements OnDestroy {
     this.end();
   }
 
-  /** From outside the page, which then shows nothing of the conference, as after its own button. */
+  /** The desktop program hangs up. As after the button, the page then shows nothing of the conference. */
   private hangUp(): void {
     this.end();
     if (this.router.url.startsWith('/conference'))

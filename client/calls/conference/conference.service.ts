@@ -61,7 +61,7 @@ export class ConferenceService {
   readonly isConnected = signal(false);
   /** Until the room is reached again or given up, the others may be neither heard nor seen. */
   readonly isInterrupted = signal(false);
-  /** How many the browser does not play before the user presses something. */
+  /** The number of voices that the browser plays only once the user has pressed something. */
   readonly silencedVoices = signal(0);
   readonly conferenceRoom = signal<ConferenceRoom | null>(null);
   readonly minimizedConferenceIsOpen = signal(false);

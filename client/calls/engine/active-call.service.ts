@@ -21,7 +21,7 @@ const { Quit, Ringing } = InternalCallState;
 const RESEND_MS = 1000;
 const REFUSED_MS = 1000;
 const OCCUPIED_MS = 3000;
-/** Longer than any caller waits: after this time, theirs has vanished. */
+/** No caller waits this long: a call that still rings then has lost its caller. */
 const ABANDONED_MS = 40_000;
 
 /**
@@ -222,8 +222,8 @@ export class ActiveCallService {
 
   /**
    * Two people have called each other. The call that the server created first goes on, and its callee answers without
-   * being asked. Some clients do not know this rule and say that they are busy: then theirs goes on, but rings, as
-   * whoever has read that does not expect to be heard.
+   * being asked. Some clients do not know this rule and say that they are busy. Then their call goes on, but rings
+   * first: this user has just read "busy", and does not expect to be heard.
    */
   private settleCrossing(): void {
     const { call: own, crossingCall: crossing } = this;

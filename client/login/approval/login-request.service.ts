@@ -47,7 +47,7 @@ export class LoginRequestService {
 
   /** The approving device wraps the user's keys for this pair. */
   readonly tempKeyPair = signal<CryptoKeyPair | null>(null);
-  /** The user compares the key that has come; what they compared before is done with. */
+  /** The user compares the key that has come, so the pictures of the request are no longer needed. */
   readonly isKeyShown = signal(false);
   /** A request ended without a session: it was refused, the server dropped it, or the server was gone after the approval. */
   readonly failed$ = new Subject<Failure>();

@@ -112,8 +112,8 @@ export class LoginFormComponent {
   protected readonly emailError = signal(false);
   protected readonly isChecking = signal(false);
   /**
-   * Whoever goes on typing after their address means the password, which must not end up, readable, behind it. The field
-   * outlives the answer until the next step is drawn.
+   * Once the address is sent, its field takes no more typing: people go on with their password, which could be read
+   * there. The field stays until the next step is drawn.
    */
   protected readonly isAddressTaken = () => this.isChecking() || this.loginStep() !== LoginUIs.Start;
   protected readonly isLoggingIn = signal(false);
@@ -160,7 +160,7 @@ export class LoginFormComponent {
       });
     this.listenToShell();
     this.lifetime.onDestroy(() => this.abandonAttempt());
-    // The link that opened the settings may have gone meanwhile, and the focus with it.
+    // The link that opened the server settings may be gone when they close, so the first field takes the focus.
     afterRenderEffect(() => {
       if (this.serverSettings.isOpen() || document.activeElement !== document.body) return;
       this.element.querySelector<HTMLElement>('input:not([hidden])')?.focus();
@@ -206,7 +206,7 @@ export class LoginFormComponent {
     const answer = await firstValueFrom(
       this.auth.authLogin(this.username(), this.password(), token, recoveryCode),
     );
-    // A session of the server that was left must not be shown to the next one.
+    // If the user has changed the server meanwhile, the new one must not get a session of the old one.
     if (isCurrent()) await this.finish(answer);
   }
 
@@ -217,7 +217,7 @@ export class LoginFormComponent {
       this.spamProtectionTimers[method].numOfSecondsLeft()
     )
       return this.blockedMethod.set(method);
-    // The box stands above these ways, too. Before the QR code there is none.
+    // The QR code is offered at the first step, which has no such box.
     if (method !== LoginType.QRCode) this.session.stayLoggedIn = this.stayLoggedIn();
     const isCurrent = this.beginAttempt();
     this.startingMethod.set(method);

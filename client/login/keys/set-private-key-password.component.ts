@@ -108,7 +108,7 @@ export class SetPrivateKeyPasswordComponent {
     const texts = 'dashboard.settings.password';
     if (isAccountPassword)
       await this.dialogs.showNotice(DialogMessageKind.warning, `${texts}.saveButton`, `${texts}.samePass`);
-    // The first chats take a moment to load.
+    // The button shows that it works until the first chats have loaded.
     const page = isAccountPassword ? '/client-settings/password' : '/chats';
     await this.router.navigateByUrl(page, { replaceUrl: true });
   }

@@ -53,7 +53,7 @@ export class LogoutComponent {
     await this.session.reset();
     this.encryption.reset();
     const hadEnded = !this.reason && answer instanceof ApiError && answer.sessionEnded;
-    // Whoever ended the session is done. Others come back to the page that a link asked for.
+    // After an end by the server, the next login leads to the page that a link asked for. After a log-out it does not.
     if (!hadEnded) takeWantedPage();
     if (this.reason === 'expiredMembership') rememberError(this.reason);
     else if (hadEnded) rememberError('sessionEnded');

@@ -45,7 +45,7 @@ export class LoginApprovalService {
       return this.fail('[ERROR] An error occured while creating the KeySyncMessage : ', error);
     }
     const answer = await firstValueFrom(this.auth.verify(request.authSecret, 'accept', keys?.wrappedKey));
-    // Without an answer the device may be in all the same, and waits for its keys.
+    // If the answer was lost, the device may still be in, and then waits for its keys.
     if (keys && (answer === true || answer.isUnanswered)) this.socket.emitEncryptedData(keys.message);
     if (answer !== true) return this.fail('[ERROR] Unbale to accept auth_request, server response:', answer);
     this.messages

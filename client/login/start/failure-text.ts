@@ -1,8 +1,8 @@
 import type { ApiError } from '@core/request/api-error';
 
 /**
- * The text key for a failed call: by the server's code, else `otherwise`. A server that was not heard blames no input. In
- * a page without HTTPS every call fails, since the browser checks no signature there.
+ * The text key for a failed call: by the server's code, else `otherwise`. Without an answer, nothing is said about the
+ * input. In a page without HTTPS every call fails, since the browser checks no signature there.
  */
 export function failureText(
   { status, shortMessage = '' }: ApiError,

@@ -121,7 +121,7 @@ export class StepComponent {
     injectBackLayer(this.canGoBack, () => this.back.emit());
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     const heading = () => element.querySelector('h1');
-    // The focus went with the step before. Where no field takes it, the heading does, and is read out.
+    // The focus was lost with the step before. Without a field, the heading takes it, and is read out.
     afterNextRender(() => {
       if (document.activeElement !== document.body || element.querySelector('input')) return;
       heading()!.focus({ preventScroll: true });

@@ -14,7 +14,7 @@ import { defer, EMPTY, finalize, first, fromEvent, merge, type Observable, retry
 import { ConferenceService } from '../conference.service';
 import { trackOf } from './participant-signals';
 
-/** Phones tell of a click only on what can be clicked. */
+/** On phones, only elements that can be clicked send a click. */
 const PRESSES = ['click', 'keydown', 'touchend'];
 
 /** Plays a participant's voice. The library does not get the element, since it would choose the speaker itself. */

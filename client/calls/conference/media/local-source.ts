@@ -9,7 +9,7 @@ type Publisher = Pick<LocalParticipant, 'publishTrack' | 'unpublishTrack'>;
  */
 export class LocalSource {
   readonly isPublished$ = new BehaviorSubject(false);
-  /** Switched off for as long as the user talks in a call. */
+  /** To be switched on once the user no longer talks in a call. */
   isOnHold = false;
   private held?: { track: LocalTrack; publisher: Publisher };
   private newestRequest = 0;

@@ -79,7 +79,7 @@ export class ConferenceRoomComponent implements OnDestroy {
   protected readonly showSettingsModal = signal(false);
   private readonly isPointerActive = toSignal(
     merge(
-      // A finger brings the bars back with the end of its tap, which else would press one of their buttons.
+      // A tap brings the bars back only once it has ended, or it would also press one of their buttons.
       fromEvent<PointerEvent>(this.element, 'pointermove').pipe(
         filter(({ pointerType }) => pointerType === 'mouse'),
       ),
@@ -107,7 +107,7 @@ export class ConferenceRoomComponent implements OnDestroy {
     effect(() => {
       if (this.isAlone()) this.layout.set(ConferenceLayout.Grid);
     });
-    // A screen is shared to be read. Whom the user has chosen meanwhile stays large.
+    // Whoever shares a screen shows large until they stop, unless the user chooses somebody else meanwhile.
     effect((onCleanup) => {
       const sharing = this.sharing();
       if (!sharing) return;
@@ -118,7 +118,7 @@ export class ConferenceRoomComponent implements OnDestroy {
     });
   }
 
-  /** However the user got away, a camera or microphone never runs without its controls in sight. */
+  /** However the user left this page, the small window keeps the controls of camera and microphone in sight. */
   ngOnDestroy(): void {
     this.conference.minimizedConferenceIsOpen.set(this.conference.isHeld());
   }
@@ -126,7 +126,7 @@ export class ConferenceRoomComponent implements OnDestroy {
   protected focusParticipant(participant: Participant): void {
     this.focusedParticipant.set(participant);
     this.layout.set(ConferenceLayout.FocusTiles);
-    // The tile that has it goes away with the grid.
+    // The tile with the focus goes away with the grid.
     if (document.activeElement?.closest('app-carousel-layout-list')) this.element.focus();
   }
 

@@ -93,7 +93,7 @@ export class ParticipantsModalComponent {
   );
   private readonly invited = toSignal(this.conference.invitedParticipants$, { requireSync: true });
   private readonly now = toSignal(interval(1000).pipe(map(() => Date.now())), { initialValue: Date.now() });
-  /** Without those who have come. A conference knows people by their names only. */
+  /** Without those who have joined. Only their names tell who they are. */
   protected readonly invitedPeople = computed(() =>
     this.invited()
       .filter(({ user }) => !this.participants().some(({ name }) => name === user.name))
