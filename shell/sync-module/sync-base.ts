@@ -16,7 +16,7 @@ export interface SyncedItem {
   isDisk?: boolean;
   /** While the file's status gives this text, it need not be read again. */
   stamp?: string;
-  /** The engine has asked for its deletion in the cloud, so its absence there is nobody else's wish. */
+  /** The engine has asked for its deletion in the cloud. If it is gone there, nobody else has deleted it. */
   isDeleting?: true;
   /** The same for its removal from the disk. */
   isTrashing?: true;
@@ -60,7 +60,7 @@ export interface SyncSetup {
 
 /** The records of one sync in "sync.db". Only a verified transfer or comparison writes them. */
 export class SyncBase {
-  /** By path, the MD5 of a version that is not to be uploaded before the next start: no list names it any more. */
+  /** By path, the MD5 of a version that was cancelled or arrived damaged. It is not sent before the next start. */
   readonly cancelled = new Map<string, string>();
   private readonly pathsByCloudId = new Map<string, string>();
   private isClosed = false;
@@ -109,7 +109,7 @@ export class SyncBase {
     this.change([[item.path, item]]);
   }
 
-  /** Says what is about to happen to entries. That makes none of their records the newer one of two. */
+  /** Notes what is about to happen to entries. Unlike `change`, it does not make their records the latest. */
   mark(items: readonly SyncedItem[], intent: Pick<SyncedItem, 'isDeleting' | 'isTrashing'>): void {
     this.write(
       'items',
@@ -156,7 +156,7 @@ export class SyncBase {
     if (changes.length) this.change(changes);
   }
 
-  /** What was on a disk says nothing of what lies in its place without it, nor the other way round. */
+  /** Drops the records of folders where a disk was mounted or unmounted since: the files there now are others. */
   forgetOtherDisks(directories: Iterable<SyncDirectory>): void {
     for (const { path, isDisk } of directories)
       if (this.items.get(path)?.isDisk === !isDisk)

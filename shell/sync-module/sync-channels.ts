@@ -45,7 +45,7 @@ export function serveSync(
         badNames: [texts.syncBadName, texts.syncBadNamesStay],
         storageFull: [texts.syncStorageFull, texts.syncWaitsForStorage],
       }[news];
-      // One that is looked for needs its place. A drive of Windows has no name but its path.
+      // The user looks for a missing folder, and needs its whole path. A Windows drive has no name but its path.
       const folder = news === 'missing' ? path : basename(path) || path;
       const body = text.replace(/FOLDER|FILE/g, (word) => (word === 'FILE' ? file! : folder));
       window.createDesktopNotification(

@@ -16,7 +16,7 @@ import { SyncRoot, type SyncRootEvents } from './sync-root';
 
 type Account = Pick<SessionValues, 'userId' | 'baseUrl'>;
 
-/** Whose syncs the database describes. */
+/** The table that names the account whose syncs the database describes. */
 const ACCOUNT_TABLE = 'account';
 
 /** Keeps this device's registered folders in step with the cloud while somebody is signed in. It needs no window. */
@@ -156,7 +156,7 @@ export class SyncEngine {
     return [...this.requireSession().currentFileUploads.values()].map((upload) => upload.getIPCFileUpload());
   }
 
-  /** Without a path it concerns the uploads that wait for their turn. Those are never cancelled unseen, but paused. */
+  /** Without a path it pauses or resumes the uploads that wait. They are not listed yet, so none is cancelled. */
   controlUpload(filePath: string, action: keyof UploadControls): void {
     if (!filePath)
       for (const { queue } of this.activeSyncs)
@@ -214,7 +214,10 @@ export class SyncEngine {
     this.syncDB.write(ACCOUNT_TABLE, [['', { userId, baseUrl }]]);
   }
 
-  /** A sync that was dropped without a mark may have lost its place since, to one of this device or to a later one. */
+  /**
+   * Older builds did not note the end of a sync. Where two now share a cloud folder or overlap on the disk, the one
+   * that the server lists for this device goes on, or else the newer one.
+   */
   private endReplaced({ session }: SyncService, listed: SyncPath[]): void {
     const isOwn = ({ id }: { id: number }) =>
       listed.some((one) => one.id === id && one.deviceId === session.deviceId);
@@ -241,7 +244,7 @@ export class SyncEngine {
   private async takeOver(service: SyncService, former: SyncPath): Promise<SyncPath> {
     const { id, folderId, path } = former;
     const base = new SyncBase(this.syncDB, id);
-    // What has changed since it was dropped is nobody's wish for the other side.
+    // An older build may have ended it long ago. Without its records, nothing counts as deleted on either side.
     if (!base.setup!.marksEnd) base.startAnew(base.setup!);
     const { syncPaths } = await service.folder.setSyncStatus(folderId, path).catch((error: unknown) => {
       // The sync itself finds out whether it may go on.
@@ -305,7 +308,7 @@ export class SyncEngine {
       .some((one) => one.id === id && one.folderId === folderId && one.path === resolve(path) && !one.isOver);
   }
 
-  /** A folder that appears later may be the empty place of a disk, which would be filled before that is mounted. */
+  /** A folder that appears only during the session may be the empty mount point of a disk, which must not be filled. */
   private async mayResumeIn(service: SyncService, { id, path }: SyncPath): Promise<boolean> {
     const base = new SyncBase(this.syncDB, id);
     const folder = new LocalFolder(path, base, this.environment);
@@ -353,7 +356,7 @@ export class SyncEngine {
     await Promise.all(roots.map((root) => root.stopSync()));
   }
 
-  /** While none runs. The user is told at their next login. */
+  /** Ends all syncs of an account, of which none runs any more. The user is told at their next login. */
   private endSyncs(account?: Account): void {
     for (const { id, folderId, path, isOver, isUnlisted } of account ? this.syncDB.registrations() : []) {
       this.syncDB.write(endedTable(account!), [[String(id), folderId]]);
@@ -363,7 +366,7 @@ export class SyncEngine {
     void this.inTurn(() => this.settleFolders());
   }
 
-  /** Ends the syncs of a cloud folder, or all, that do not run. One whose local folder is missing never does. */
+  /** Ends those syncs, of one cloud folder or of all, that do not run, such as one whose local folder is missing. */
   private endUnused(cloudId?: number): void {
     for (const { id, ...setup } of this.syncDB.registrations()) {
       const isActive = this.activeSyncs.some(({ syncPath }) => syncPath.id === id);

@@ -86,8 +86,8 @@ export class SyncRoot {
   }
 
   /**
-   * Whether the folder is the one that the base describes. Another one at the start begins without a base, as does one
-   * whose marker was tidied away; another one later stops the sync. Its missing files are never taken for deleted.
+   * Whether the sync may go on in the local folder. One without this sync's marker gets it, and the sync begins without
+   * a base, so that no missing file counts as deleted. A folder that was replaced while the sync ran stops it.
    */
   async requireFolder(): Promise<boolean> {
     const { folderId, path } = this.syncPath;

@@ -54,14 +54,14 @@ export class TolvarinWindow {
     messages.notice(IPCCalls.RMCloseDevTools, [], () => this.window?.setDevTools('closed'));
     messages.notice(IPCCalls.RMToggleDevTools, [], () => this.window?.setDevTools('toggled'));
     messages.notice(IPCCalls.RMFocusMainWindow, [], () => this.window?.show());
-    // They tell of messages, and the next person at this computer would read them.
+    // They quote messages, which the next person at this computer must not read.
     const closeNotifications = () => {
       for (const key of this.desktopNotificationsMap.keys()) this.closeDesktopNotification(key);
     };
     messages.notice(IPCCalls.RMTolvarinLogout, [], closeNotifications);
     runtime.on('before-quit', () => {
       closeNotifications();
-      // What a page sends when it closes may not leave a program that ends, and the others would wait for a dead line.
+      // Ends a call while the page can still tell the others. What it sends as it closes may not get out.
       this.window?.send(IPCCalls.MRHangUp);
     });
     messages.request(DEEP_LINK_FETCH, [], () => this.handOutDeepLink());
@@ -84,7 +84,7 @@ export class TolvarinWindow {
       .once('ready-to-show', () => window.show())
       .on('loaded', () => {
         window.setTitle(edition.appName);
-        // The user may have been quicker.
+        // The user may have reloaded the page already.
         clearTimeout(this.reload);
       })
       .on('link', (address) => this.openLink(address))
@@ -171,7 +171,7 @@ export class TolvarinWindow {
     return DEFAULT_BOUNDS;
   }
 
-  /** Nobody would see it in a hidden window, and messages would come without a notice. */
+  /** Loads a crashed page anew. Without it, a hidden window would announce no more messages. */
   private onCrash(window: ShellWindow, details: string): void {
     this.logger.write(`[ERROR] render-process-gone: ${details}`);
     clearTimeout(this.reload);
@@ -194,7 +194,7 @@ export class TolvarinWindow {
     this.host.runtime.quit();
   }
 
-  /** Nobody expects to be seen and heard behind a window that they have closed. */
+  /** Ends a running call before the window is hidden, and asks the user first. */
   private async hide(hide: () => unknown): Promise<void> {
     if (!(await this.mayLeave(BEFORE_HIDE, this.localization.translation.hangUp))) return;
     this.window!.send(IPCCalls.MRHangUp);

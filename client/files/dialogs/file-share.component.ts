@@ -69,7 +69,7 @@ export class FileShareComponent {
   protected readonly selectedItems = signal<readonly ChatTarget[]>([]);
   protected readonly failed = signal<readonly ChatTarget[]>([]);
   protected readonly isSending = signal(false);
-  /** One organisation's ban binds in all. */
+  /** Not if one of the user's organisations forbids it. */
   private readonly canShareUnencryInEncryContext = computed(() =>
     this.companies().every(({ settings }) => settings?.share_unencrypted_files_into_encrypted_chats),
   );

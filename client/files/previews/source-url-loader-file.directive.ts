@@ -30,7 +30,7 @@ export class SourceUrlLoaderFileDirective {
   protected readonly source = signal<string | null>(null);
   protected readonly fullPreviewLoaded = computed(() => this.source() !== null);
   private readonly file = computed(() => this.appSourceUrlLoaderFile(), { equal: isSameContent });
-  /** A chat key that arrives late gives the file another chance. */
+  /** When the chat's key arrives late, the file is loaded again. */
   private readonly hasChatKey = computed(() => !!this.chat()?.accessKey);
 
   constructor() {

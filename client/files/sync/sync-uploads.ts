@@ -11,7 +11,7 @@ export class SyncUploads {
 
   private readonly uploads = signal<readonly IPCFileUpload[]>([]);
   readonly list = this.uploads.asReadonly();
-  /** Between two small files the list would be empty for a moment, and a press on one of its buttons would miss. */
+  /** Stays listed until the next upload begins, as the buttons below the list would vanish in between. */
   private lastDone?: IPCFileUpload;
 
   constructor() {

@@ -158,7 +158,7 @@ export class CloudRightUploadComponent {
     }
   }
 
-  /** It ends what is listed. What waits in synced folders takes its place, paused: nobody has seen it yet. */
+  /** Cancels what is listed. The uploads that wait in synced folders are listed next, paused. */
   protected cancelAll(): void {
     this.sync.controlWaiting('pause');
     this.queue.cancelAll();

@@ -25,7 +25,7 @@ export class TransferActivityService {
     addEventListener('beforeunload', (event) => this.askBeforeLeaving(event));
   }
 
-  /** The timer fires only if the user stays. */
+  /** Opens the panel if the user stays: otherwise the timer ends with the page. */
   private askBeforeLeaving(event: BeforeUnloadEvent): void {
     const isZipping = this.zipDownloads() > 0;
     if (!isZipping && !this.hasUnfinishedUploads()) return;

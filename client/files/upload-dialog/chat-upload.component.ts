@@ -140,7 +140,7 @@ export class ChatUploadComponent implements OnInit {
       untracked(() => this.followRecording(isRecording));
     });
     this.lifetime.onDestroy(() => {
-      // Whoever looks into another chat finds everything again when they come back.
+      // Kept for when the user comes back to this chat.
       this.keepCaption();
       const entries = this.addedFileMessages();
       if (!this.recording.keep(entries, this.wasClosed || this.isSending)) entries.forEach(releasePreview);
@@ -159,7 +159,7 @@ export class ChatUploadComponent implements OnInit {
     return taken?.composerContent ?? '';
   }
 
-  /** The limit is tested once for a batch, so that nobody has to find out which of their files were left out. */
+  /** Adds a batch as a whole, also past the limit: otherwise the user had to find out which files were left out. */
   dropFiles(files: readonly (File | CloudFile)[]): void {
     const held = this.addedFileMessages();
     if (this.isFull() || this.isSending) return;
@@ -267,7 +267,7 @@ export class ChatUploadComponent implements OnInit {
     this.focus();
   }
 
-  /** Files are quickly chosen again, but nobody likes to write a caption twice. */
+  /** Whether closing the dialog would lose text. Files alone are quickly chosen again. */
   private hasCaptions(): boolean {
     this.keepCaption();
     return this.addedFileMessages().some(hasOwnCaption);
@@ -278,7 +278,7 @@ export class ChatUploadComponent implements OnInit {
     if (selected) selected.caption = this.captionEditor().editorContent;
   }
 
-  /** On a phone, the strip may end exactly behind a thumbnail: its move tells that there are more. */
+  /** Scrolls to the last thumbnail, which may lie outside the strip. */
   private showNewest(): void {
     const options = { behavior: 'smooth', block: 'nearest' } as const;
     afterNextRender(() => this.strip().nativeElement.lastElementChild?.scrollIntoView(options), {

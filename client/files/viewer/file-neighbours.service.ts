@@ -57,8 +57,8 @@ export class FileNeighboursService {
   private readonly fileFactory = inject(FileFactoryService);
 
   /**
-   * Both directions include the second of `date`. A batch of uploads can fill pages with that one second, and a history
-   * that hides its files may be searched to its end, unless nobody waits for them any more.
+   * Both directions include the second of `date`. As a batch of uploads can fill pages with one second, it goes on
+   * until there is a file of another one, the list ends or `isWanted` says no.
    */
   async load(
     source: FileViewSource,

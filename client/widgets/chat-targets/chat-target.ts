@@ -21,7 +21,7 @@ export const inTargetOrder = <T extends ChatTarget>(targets: readonly T[]): T[] 
 const isGroup = (target: ChatTarget): boolean =>
   target instanceof Chat && target.type === ChatTypeEnum.Conversation && target.members.length > 1;
 
-/** The best match first. A group bears the names of its members, and whoever types one of them means that person. */
+/** The best match first. A person comes before the groups with them, which have their members' names in their own. */
 export const inSearchOrder = <T extends ChatTarget>(term: string, targets: readonly T[]): T[] =>
   bestFirst(
     term,

@@ -43,7 +43,7 @@ export enum UserRolePickerEndpoint {
   availableRoles = 'available-roles',
 }
 
-/** Nobody hands out more than they hold. Restrictions take rights away, so they do not count. */
+/** Whether the user holds all rights of a role. Restrictions take rights away, so they do not count. */
 export const mayGrant = (role: Role, held: Permissions | null | undefined): boolean =>
   PERMISSIONS.every((flag) => !role.permissions[flag] || flag.includes('restriction') || held?.[flag]);
 

@@ -197,14 +197,14 @@ export class UserPickerComponent implements OnInit {
     if (isLoading() || hasFailed() || this.listedUsers().length) return false;
     return this.selectionOverlay() || !this.listedGroups().length || this.needsInput();
   });
-  /** Whoever is looked for in vain may be there already. */
+  /** Members and invited people with the searched name. The list leaves them out, so a search for them finds nobody. */
   protected readonly inChannel = loadedList(() => {
     const [channelId, term] = [this.chatId(), this.lastSearchTerm().trim()];
     if (!channelId || !term || !this.isEmpty()) return null;
     return this.lists.inChannel(channelId, term).pipe(map((users) => this.named(users)));
   });
   protected readonly namesInChannel = computed(() => namesOf(this.inChannel.items()));
-  /** A saved filter may be long forgotten. */
+  /** Named when nobody is found: the user may have forgotten the saved filter. */
   protected readonly filterNames = computed(() => namesOf(this.groups.selectedFilterGroups()));
   protected readonly isFull = computed(() => this.selectedUsers().length >= (this.userLimit() || Infinity));
 
@@ -229,7 +229,7 @@ export class UserPickerComponent implements OnInit {
 
   ngOnInit(): void {
     if (this.singleUserPicker()) this.showChips.set(false);
-    // At once: later, somebody may be typing elsewhere.
+    // Not later, when the user may be typing in another field.
     this.hasFocus.set(this.autoFocusSearchField());
     this.settingsUpdates = this.session.userSettings$.subscribe((settings) => this.takeSettings(settings));
     const given = this.companyId();
@@ -297,7 +297,7 @@ export class UserPickerComponent implements OnInit {
     this.hasFocus.set(hasFocus);
   }
 
-  /** It covers what stands below the field, so it closes with each choice. */
+  /** Each choice closes it again, as it covers what stands below the field. */
   openOverlay(): void {
     if (this.selectionOverlay()) this.panel.open(this.list(), this.element);
   }
@@ -316,7 +316,7 @@ export class UserPickerComponent implements OnInit {
     settings.setSearchFilter(this.companyId()!, this.searchFilter(), [...this.filterIds]);
     this.session.settings = this.userSettings = settings;
     this.listing.restart();
-    // Whoever took the groups for chosen sees that their people are offered.
+    // Shows the people of these groups, who are only offered and not chosen yet.
     this.hasFocus.set(true);
     this.openOverlay();
   }
@@ -361,12 +361,12 @@ export class UserPickerComponent implements OnInit {
       if (groups instanceof ApiError) return this.haveGroupsFailed.set(true);
       this.groups.take(groups, saved);
       this.filterIds = this.groups.selectedFilterGroups().map(({ id }) => id);
-      // Nobody is in a group that was deleted.
+      // The first page was limited to groups that do not exist any more.
       if (this.filterIds.length < saved.length) this.listing.restart();
     });
   }
 
-  /** A form around it asks before several choices are lost, as it does for typed text. One is quickly made again. */
+  /** From two choices on, a form around it hears of input, and asks before that is lost. */
   private choose<T>(list: WritableSignal<T[]>, chosen: T[]): void {
     const count = () => this.selectedUsers().length + this.selectedGroups().length;
     const former = count();
@@ -408,7 +408,7 @@ export class UserPickerComponent implements OnInit {
     });
   }
 
-  /** Some organisations show their people only to those who know whom they look for. */
+  /** Some organisations list their people only for a search. */
   private mayList(endpoint: `${UserPickerEndpoints}`): boolean {
     if (endpoint === UserPickerEndpoints.UserGroupWizard || this.lastSearchTerm().trim()) return true;
     const permissions =

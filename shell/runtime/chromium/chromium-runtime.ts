@@ -39,7 +39,7 @@ export class ChromiumRuntime extends EventEmitter<desktop.RuntimeEvents> impleme
   private readonly forwarder = new Forwarder((url) => this.answerLocally(url));
   readonly updater = new FeedUpdater(this.forwarder);
   private readonly secret = randomUUID();
-  /** Each waits for the other: the answer to a blocking request, and the page's request that fetches it. */
+  /** Answers to blocking requests, by id. The page's request that fetches an answer may come before or after it. */
   private readonly blocking = new Map<string, { answer: Promise<Answer>; resolve(answer: Answer): void }>();
   private setup!: Parameters<desktop.DesktopRuntime['prepare']>[0];
   private receiver: (message: desktop.PageMessage) => unknown = () => undefined;

@@ -342,8 +342,8 @@ export class ChromiumWindow extends EventEmitter<WindowEvents> implements ShellW
     const { isAnnounced, isAsked } = Object.assign(this.closing, news);
     if (!isAnnounced || !isAsked) return;
     this.closing = {};
-    // It stays in any case: quitting ends the whole browser. What stands in line may wait for the page, and the page
-    // for this answer.
+    // The window stays in any case, as quitting ends the whole browser. The answer does not wait in line: what stands
+    // there may wait for the page, which waits for this answer.
     this.devtools.send('Page.handleJavaScriptDialog', { accept: false }).catch(forgotten);
     void this.inLine(async () => {
       await this.readPlacement();

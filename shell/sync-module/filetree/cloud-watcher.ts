@@ -27,7 +27,7 @@ export class CloudWatcher {
   /** Comparisons in a row after which something went wrong. */
   private failedRounds = 0;
   private ticksToSkip = 0;
-  /** The last comparison has not reached its end, so that further changes would not lead it there either. */
+  /** The last comparison has failed midway. Until the pause after it is over, no change starts another one. */
   private wasComparisonBroken = false;
   /** Because files were being moved during its scan. */
   private wasPostponed = false;
@@ -75,7 +75,7 @@ export class CloudWatcher {
     const { code = '', syscall } = Object(error) as NodeJS.ErrnoException;
     if (!['EPERM', 'EACCES', 'EROFS'].includes(code) || syscall === 'connect') return;
     this.refusedSince ??= performance.now();
-    // An office program, say, may only have a file open for a while.
+    // A program may only have a file open for a while.
     if (performance.now() - this.refusedSince > this.root.environment.times.silence)
       this.root.queue.tellOnce('noAccess');
   }
@@ -225,7 +225,7 @@ export class CloudWatcher {
     queue.enqueue(plan.operations);
   }
 
-  /** Of each once. */
+  /** Tells the user once of each entry that only its name keeps from being synced. */
   private tellOfNames({ badNames }: LocalTree): void {
     const { base, environment, syncPath } = this.root;
     const known = new Set(base.setup!.badNames);

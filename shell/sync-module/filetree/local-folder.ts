@@ -59,7 +59,7 @@ export class LocalFolder {
     return join(this.root, ...path.split('/'));
   }
 
-  /** Begins without a base. Only a marker that the base names already is written, so that a kill leaves no other one. */
+  /** Marks the folder as this sync's, and drops the base. The base names the marker first, so a kill leaves no stray one. */
   async mark(): Promise<void> {
     await this.fs.mkdir(this.hidden).catch((error: unknown) => {
       if (!hasCode(error, 'EEXIST')) throw error;

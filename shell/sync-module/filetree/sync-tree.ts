@@ -95,7 +95,7 @@ export interface KnownNames {
   newcomers: ReadonlySet<number>;
 }
 
-/** The claim to a name of the file that bears it on this device. */
+/** The claim of the file that has the name on this device. */
 const IS_HERE = 2;
 
 /**
@@ -130,7 +130,7 @@ export async function createCloudTree(
     const isHere = knownPath
       ? keyOf(knownPath) === keyOf(knownFolder + nameOf(path))
       : !!entry.md5 && entry.md5 === known.md5At(path);
-    // What has a number here leaves the name to the next version of the one that bears it.
+    // A file that has its id in its name here keeps it: the plain name goes to the next version of the other file.
     return isHere ? IS_HERE : knownPath ? 0 : 1;
   }
 

@@ -23,7 +23,7 @@ export class Queue {
   private curItem?: QueueOperation;
   private readonly running = new Set<AbortController>();
   private serviceStatus = true;
-  /** What the user knows, so that no further attempt repeats it. */
+  /** What the user was told, so that no further attempt repeats it. */
   private readonly told = new Set<SyncNews>();
   private readonly events = new EventEmitter().setMaxListeners(0);
 
@@ -49,7 +49,7 @@ export class Queue {
     this.root.environment.tell(news, this.root.syncPath.path);
   }
 
-  /** Nothing was lacking, so the next lack is news again. */
+  /** Called after a round without failures. The next failure is told again. */
   forgetNews(): void {
     this.told.clear();
   }
