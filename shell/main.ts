@@ -9,7 +9,7 @@ import { checkDirectories, setPaths } from './paths';
 import type { DesktopRuntime } from './runtime/desktop-runtime';
 import { Autostart } from './services/autostart';
 import { Configuration, generateSecureRandomString } from './services/configuration';
-import { Localization } from './services/localization';
+import { Localization, type MenuTexts } from './services/localization';
 import { Logger } from './services/logger';
 import { MediaDevicePermission } from './services/media-device-permission';
 import { Notifications } from './services/notifications';
@@ -28,16 +28,6 @@ const START_DELAY_MS = 12_000;
 
 /** Names one installation to the update server. */
 const generateDeviceID = () => generateSecureRandomString(32);
-
-const KEYCHAIN_LOCKED = {
-  en: 'The keychain cannot be read. It holds the key to your stored data. Unlock it, then start the program again.',
-  de: 'Der Schlüsselbund kann nicht gelesen werden. Er enthält den Schlüssel zu deinen gespeicherten Daten. Entsperre ihn und starte das Programm dann erneut.',
-};
-
-const OTHER_RUN_HANGS = {
-  en: 'The program is still running, but does not respond. End it by force or restart the computer, then start it again.',
-  de: 'Das Programm läuft noch, reagiert aber nicht. Beende es zwangsweise oder starte den Computer neu und öffne es dann erneut.',
-};
 
 /** Makes every service, each of which registers what it answers, and then brings the window to the screen. */
 export class Main {
@@ -73,7 +63,7 @@ export class Main {
     const window = (this.window = new TolvarinWindow(host, logger, configuration, this.localization));
     this.registry = new Registry(host, logger);
     this.proxy = new Proxy(host, logger, this.registry);
-    this.updater = new Updater(host, logger, this.registry, configuration, window);
+    this.updater = new Updater(host, logger, this.registry, configuration, window, this.localization);
     new Autostart(host, logger);
     new Notifications(host, configuration, window);
     new Downloader(host, logger, window);
@@ -102,7 +92,7 @@ export class Main {
     }
     if (system.platform !== 'darwin') {
       const isOnlyRun = await runtime.takeSingleInstanceLock();
-      if (isOnlyRun === undefined) return this.giveUp(OTHER_RUN_HANGS);
+      if (isOnlyRun === undefined) return this.giveUp('otherRunHangs');
       if (!isOnlyRun) {
         this.logger.write('[main] Anwendung läuft bereits.');
         return runtime.exit(0);
@@ -112,7 +102,7 @@ export class Main {
     }
 
     const [machineId] = await Promise.all([this.configuration.machineIdLoaded(), runtime.whenReady()]);
-    if (!machineId) return this.giveUp(KEYCHAIN_LOCKED);
+    if (!machineId) return this.giveUp('keychainLocked');
     if (system.platform === 'win32') runtime.setAppUserModelId(this.configuration.app_id!);
     this.updater.initUpdater();
     await this.start();
@@ -128,9 +118,9 @@ export class Main {
     this.window.create();
   }
 
-  private giveUp(reason: Record<'en' | 'de', string>): Promise<void> {
-    const text = reason[this.localization.locale === 'de' ? 'de' : 'en'];
-    return endWithError(this.host.runtime, this.host.edition.appName, text);
+  private giveUp(reason: keyof MenuTexts): Promise<void> {
+    const { runtime, edition } = this.host;
+    return endWithError(runtime, edition.appName, this.localization.translation[reason]);
   }
 
   private checkAppId(): void {

@@ -33,6 +33,13 @@ const isChoice = record({
   pass: optional(text),
 });
 
+/** The rule of a manual proxy, as the network layer reads it. */
+export function proxyRuleOf({ type, host, port }: ProxyConfig): string {
+  const scheme = type === 'socks4' || type === 'socks5' ? `${type}://` : '';
+  const name = host?.trim() ?? '';
+  return `${scheme}${isIPv6(name) ? `[${name}]` : name}:${String(port).trim()}`;
+}
+
 const script = (pacScript: string): NetworkProxy => ({ pacScript, proxyRules: '', proxyBypassRules: '' });
 
 /** Decides which proxy the shell and its pages use, and answers its requests for a login. */
@@ -109,9 +116,7 @@ export class Proxy {
     const name = config.host;
     if (!text(name) || !name.trim()) throw new Error('The proxy has no host.');
     config.host = await system.resolveHost(name.trim()).catch(() => name);
-    const scheme = config.type === 'socks4' || config.type === 'socks5' ? `${config.type}://` : '';
-    const host = isIPv6(config.host) ? `[${config.host}]` : config.host;
-    return { ...script(''), proxyRules: `${scheme}${host}:${String(config.port).trim()}` };
+    return { ...script(''), proxyRules: proxyRuleOf(config) };
   }
 
   private async findScript(config: ProxyConfig): Promise<NetworkProxy | undefined> {

@@ -8,19 +8,11 @@ import { version } from '../../package.json';
 import { type Host, messageOf } from '../host';
 import type { TolvarinWindow } from '../window/tolvarin-window';
 import type { Configuration } from './configuration';
+import type { Localization, MenuTexts } from './localization';
 import type { Logger } from './logger';
 import type { Registry } from './registry';
 
 const REPORT_PATIENCE_MS = 5000;
-
-const CANNOT_INSTALL = {
-  en: 'This installation cannot update itself. Please install the new version by hand.',
-  de: 'Diese Installation kann sich nicht selbst aktualisieren. Bitte installiere die neue Version von Hand.',
-};
-const NOT_INSTALLED = {
-  en: 'The update could not be installed. It will be offered again later.',
-  de: 'Das Update konnte nicht installiert werden. Es wird später noch einmal angeboten.',
-};
 
 /** Keeps the program current, tells the update server about installations and serves the Windows installer. */
 export class Updater {
@@ -35,6 +27,7 @@ export class Updater {
     private readonly registry: Registry,
     private readonly configuration: Configuration,
     private readonly main: TolvarinWindow,
+    private readonly localization: Localization,
   ) {
     host.messages.notice(IPCCalls.RMCheckForUpdate, [], () => this.checkForUpdate());
     host.messages.notice(IPCCalls.RMInstallUpdate, [], () => this.installUpdate());
@@ -106,7 +99,7 @@ export class Updater {
   private async installUpdate(): Promise<void> {
     this.logger.write('[main] manuelle Installationsanfrage für Update.');
     const { updater } = this.host.runtime;
-    if (!updater.quitAndInstall) return this.tell(CANNOT_INSTALL);
+    if (!updater.quitAndInstall) return this.tell('updateByHand');
     if (!(await this.main.mayQuit())) return;
     this.isInstalling = this.main.willQuitApp = true;
     try {
@@ -123,12 +116,12 @@ export class Updater {
     // The program stays, so its close button only hides the window again, and the next check downloads anew.
     this.isInstalling = this.main.willQuitApp = false;
     this.downloadedRelease = undefined;
-    this.tell(NOT_INSTALLED);
+    this.tell('updateNotInstalled');
   }
 
-  private tell(news: Record<'en' | 'de', string>): void {
+  private tell(news: keyof MenuTexts): void {
     const { runtime, edition } = this.host;
-    const body = news[runtime.locale().startsWith('de') ? 'de' : 'en'];
+    const body = this.localization.translation[news];
     const icon = this.configuration.pushIconPath;
     runtime.showNotification({ icon, title: edition.appName, body, silent: false, click: () => undefined });
   }

@@ -1,6 +1,5 @@
-import { isIPv6 } from 'node:net';
 import { Readable } from 'node:stream';
-import type { ProxyConfig } from '../../services/proxy';
+import { type ProxyConfig, proxyRuleOf } from '../../services/proxy';
 import { Upstream } from '../../upstream';
 
 export interface Post {
@@ -15,11 +14,9 @@ export interface Post {
 export type Transport = (post: Post) => Promise<AsyncIterable<Buffer>>;
 
 /** The type "auto" names no proxy of its own, so it connects directly. */
-export function connectThrough({ type, host, port, user, pass }: ProxyConfig): Transport {
-  const scheme = type === 'socks4' || type === 'socks5' ? `${type}://` : '';
-  const name = host?.trim() ?? '';
-  const isDirect = type === 'without' || type === 'auto';
-  const rule = isDirect ? '' : `${scheme}${isIPv6(name) ? `[${name}]` : name}:${String(port).trim()}`;
+export function connectThrough(config: ProxyConfig): Transport {
+  const { type, user, pass } = config;
+  const rule = type === 'without' || type === 'auto' ? '' : proxyRuleOf(config);
   // Offered once: a wrong password must not lock the account.
   const logins = user ? [{ user, pass: pass ?? '' }] : [];
   let upstream: Upstream | undefined;
