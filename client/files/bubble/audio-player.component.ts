@@ -9,11 +9,11 @@ import {
 } from '@angular/core';
 import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
+import { injectIsInSight } from '@kit/directives/in-sight';
 import { RangeTouchDirective } from '@kit/directives/range-touch.directive';
 import { IconComponent } from '@kit/icon/icon.component';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AudioPlaybackService, type Waveform, WAVEFORM_BARS } from './audio-playback.service';
-import { injectIsInSight } from './in-sight';
 
 const FLAT = new Array<number>(WAVEFORM_BARS).fill(0);
 

@@ -3,13 +3,13 @@ import { ChangeDetectionStrategy, Component, computed, input, linkedSignal, sign
 import type { Chat } from '@core/models/chats/chat';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { FileTypeEnum } from '@core/models/files/file-types';
+import { injectIsInSight } from '@kit/directives/in-sight';
 import { IconComponent } from '@kit/icon/icon.component';
 import { GifPlaybackDirective } from '@kit/media/gif-playback.directive';
 import type { Dimensions } from '../download/download.service';
 import { DecryptPreviewPipe } from '../previews/decrypt-preview.pipe';
 import { SourceUrlLoaderFileDirective } from '../previews/source-url-loader-file.directive';
 import { calculateDimensions, hasPoster, learnSize, sizeOf } from './file-box';
-import { injectIsInSight } from './in-sight';
 
 /** A picture or a video's still, in a box that does not wait for the content: blurred at first, sharp once loaded. */
 @Component({

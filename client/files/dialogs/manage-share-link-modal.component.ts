@@ -48,7 +48,7 @@ import { isFile, type StorageItem } from '../storage/storage-items';
     ToggleComponent,
   ],
   templateUrl: './manage-share-link-modal.component.html',
-  styleUrl: './manage-share-link-modal.component.css',
+  styleUrls: ['./manage-share-link-modal.component.css', './shown-address.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ManageShareLinkModalComponent implements OnInit {

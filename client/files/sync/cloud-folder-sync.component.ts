@@ -31,7 +31,7 @@ type SyncError =
   selector: 'app-cloud-folder-sync',
   imports: [DIALOG_PARTS],
   templateUrl: './cloud-folder-sync.component.html',
-  styleUrl: './cloud-folder-sync.component.css',
+  styleUrls: ['./cloud-folder-sync.component.css', '../dialogs/shown-address.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class CloudFolderSyncComponent {

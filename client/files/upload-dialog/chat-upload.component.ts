@@ -119,8 +119,8 @@ export class ChatUploadComponent implements OnInit {
   private readonly dialog = viewChild.required<ElementRef<HTMLElement>>('dialog');
   private readonly addTile = viewChild.required<ElementRef<HTMLElement>>('addTile');
   private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');
-  private isSending = false;
-  private wasClosed = false;
+  /** Its files were sent, or given up. */
+  private isOver = false;
 
   constructor() {
     injectBackLayer(
@@ -143,7 +143,7 @@ export class ChatUploadComponent implements OnInit {
       // Kept for when the user comes back to this chat.
       this.keepCaption();
       const entries = this.addedFileMessages();
-      if (!this.recording.keep(entries, this.wasClosed || this.isSending)) entries.forEach(releasePreview);
+      if (!this.recording.keep(entries, this.isOver)) entries.forEach(releasePreview);
     });
     if (this.shell)
       this.lifetime.onDestroy(this.shell.onScreenshotTaken((data) => this.onTookScreenshot(data)));
@@ -162,7 +162,7 @@ export class ChatUploadComponent implements OnInit {
   /** Adds a batch as a whole, also past the limit: otherwise the user had to find out which files were left out. */
   dropFiles(files: readonly (File | CloudFile)[]): void {
     const held = this.addedFileMessages();
-    if (this.isFull() || this.isSending) return;
+    if (this.isFull() || this.isOver) return;
     const isEmpty = (file: File | CloudFile) =>
       (file instanceof CloudFile ? file.nativeFileObject : file)?.size === 0;
     const added = files
@@ -197,7 +197,7 @@ export class ChatUploadComponent implements OnInit {
   }
 
   protected close(): void {
-    this.wasClosed = true;
+    this.isOver = true;
     this.recording.dropFinished();
     this.onClose.emit();
   }
@@ -222,8 +222,8 @@ export class ChatUploadComponent implements OnInit {
   }
 
   protected async send(): Promise<void> {
-    if (this.overhead() || !this.selectedMsg() || this.isSending) return;
-    this.isSending = true;
+    if (this.overhead() || !this.selectedMsg() || this.isOver) return;
+    this.isOver = true;
     this.recording.dropFinished();
     this.keepCaption();
     const messages = (

@@ -1,8 +1,7 @@
 import {
   ChangeDetectionStrategy,
   Component,
-  DestroyRef,
-  ElementRef,
+  type ElementRef,
   computed,
   effect,
   inject,
@@ -14,6 +13,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { throwMissingCode } from '@core/dialogs/missing-code';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
+import { injectIsInSight } from '@kit/directives/in-sight';
 import { IconComponent } from '@kit/icon/icon.component';
 import { MenuSelectableItemComponent } from '@kit/menu/menu-selection-list.component';
 import { MenuComponent } from '@kit/menu/menu.component';
@@ -73,15 +73,12 @@ export class MapboxComponent {
   private readonly style = toSignal(this.styles.activeMapboxStyle$, { requireSync: true });
   private readonly hasFailed = signal(false);
   protected readonly isUnavailable = computed(() => !this.style() || this.hasFailed());
-  private readonly isInSight = signal(false);
+  private readonly isInSight = injectIsInSight();
   private readonly isWanted = computed(() => this.isInSight() && !!this.style());
   private readonly startingZoom = computed(() => (this.place() ? this.zoom() : OVERVIEW.zoom));
   private readonly area = viewChild.required<ElementRef<HTMLElement>>('area');
 
   constructor() {
-    const sight = new IntersectionObserver((reports) => this.isInSight.set(reports.at(-1)!.isIntersecting));
-    sight.observe(inject<ElementRef<HTMLElement>>(ElementRef).nativeElement);
-    inject(DestroyRef).onDestroy(() => sight.disconnect());
     effect((onCleanup) => {
       if (!this.isWanted()) return;
       const stop = new AbortController();
