@@ -48,7 +48,7 @@ export class ChannelKeys {
   }
 
   async forInvited(chat: Chat, people: readonly User[], lifetime: number): Promise<Copies> {
-    if (!chat.encrypted || chat.channelType === ChannelTypeEnum.Encrypted)
+    if (!chat.encrypted || chat.isDeviceEncrypted)
       return people.map(({ id }) => ({ id, key: null, expiry: null, userVerified: true }));
     const key = chat.key ? await this.encryption.decryptSecret(chat.key) : null;
     if (!key) return keysMissing();

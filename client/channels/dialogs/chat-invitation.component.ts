@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { isKeysMissing, peopleWithoutKey } from '@api/channels/channel-keys';
-import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
+import type { Chat } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import type { UserGroup } from '@core/models/people/user-group';
 import { type Feedback, FeedbackService } from '@core/services/feedback.service';
@@ -124,8 +124,8 @@ export class ChatInvitationComponent {
 
   /** `accessKey` would not tell: it is only set once the channel has been opened. */
   private async lacksOwnKey(): Promise<boolean> {
-    const { encrypted, channelType, key } = this.chat();
-    if (!encrypted || channelType === ChannelTypeEnum.Encrypted) return false;
+    const { encrypted, isDeviceEncrypted, key } = this.chat();
+    if (!encrypted || isDeviceEncrypted) return false;
     return !key || !(await this.encryption.decryptSecret(key).catch(() => null));
   }
 

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
-import { ChannelTypeEnum, type Chat, ChatHistorySharingTypes } from '@core/models/chats/chat';
+import { type Chat, ChatHistorySharingTypes } from '@core/models/chats/chat';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { KeySignatureFailureReasons, KeySignatureStatusEnum } from '@crypto/encryption-records';
@@ -43,7 +43,7 @@ export class ChannelInvitationsService {
 
   /** The signature names the chat that the key was made for. Without it, the server could list the key of another one. */
   async mayHandOnKey(chat: Chat): Promise<boolean> {
-    if (!chat.encrypted || !chat.key || chat.channelType === ChannelTypeEnum.Encrypted) return true;
+    if (!chat.encrypted || !chat.key || chat.isDeviceEncrypted) return true;
     const { accessKeySignature, failureReason } = await this.encryption.checkAccessKeySignatureForChat(chat);
     const isNamed =
       accessKeySignature === KeySignatureStatusEnum.Valid ||

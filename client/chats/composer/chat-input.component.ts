@@ -16,7 +16,7 @@ import {
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Brands } from '@base/brands';
 import { pastedFiles } from '@base/clipboard';
-import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import { TextFormat } from '@core/models/chats/editor-document';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import type { Message } from '@core/models/chats/message';
@@ -109,9 +109,7 @@ export class ChatInputComponent {
   protected readonly showSwitchTxtDirBtn = this.session.appType === Brands.Umbrel;
   protected readonly isStickerStoreAvailable = this.session.appType === Brands.Ostrel;
   /** Device-encrypted messages carry no previews, and asking for one would show the server the link. */
-  protected readonly offersLinkPreview = computed(
-    () => this.chat()?.channelType !== ChannelTypeEnum.Encrypted,
-  );
+  protected readonly offersLinkPreview = computed(() => !this.chat()?.isDeviceEncrypted);
   protected readonly showEmojiPicker = signal(false);
   private readonly completion = viewChild(EditorEmojiPickerComponent);
   protected readonly formats = [

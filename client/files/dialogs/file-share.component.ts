@@ -31,7 +31,7 @@ import type { ChatTarget } from '@widgets/chat-targets/chat-target';
 import { ChatTargetPickerComponent } from '@widgets/chat-targets/chat-target-picker.component';
 import { SendToTargetsService } from '@widgets/chat-targets/send-to-targets.service';
 import { MarkdownCheck } from '../entries/markdown-check';
-import { isMegolmChannel, lacksKeyFor, refusalFor } from './share-rules';
+import { lacksKeyFor, refusalFor } from './share-rules';
 
 /** Sends stored files to chosen chats and people, each file as a message of its own. */
 @Component({
@@ -127,7 +127,7 @@ export class FileShareComponent {
       if (caption && isStyled) message.setMetainfo(true);
       return message;
     };
-    if (!isMegolmChannel(chat)) return files.map((file) => write(text, file));
+    if (!chat.isDeviceEncrypted) return files.map((file) => write(text, file));
     // A message there holds either a text or a file.
     return [...(text.trim() ? [write(text)] : []), ...files.map((file) => write('', file))];
   }

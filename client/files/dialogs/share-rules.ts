@@ -1,4 +1,4 @@
-import { ChannelTypeEnum, Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { Chat } from '@core/models/chats/chat';
 import { type CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import type { ChatTarget } from '@widgets/chat-targets/chat-target';
 
@@ -9,13 +9,10 @@ export enum ShareRefusal {
   OtherEncryption = 'dashboard.chats.chat.chatUpload.fileShareKindError',
 }
 
-export const isMegolmChannel = (target: ChatTarget): boolean =>
-  target instanceof Chat &&
-  target.type === ChatTypeEnum.Channel &&
-  target.channelType === ChannelTypeEnum.Encrypted;
+const isDeviceEncrypted = (target: ChatTarget): boolean => target instanceof Chat && target.isDeviceEncrypted;
 
 const countsAsEncrypted = (target: ChatTarget): boolean =>
-  target instanceof Chat ? target.encrypted || isMegolmChannel(target) : !!target.publicKey;
+  target instanceof Chat ? target.encrypted || isDeviceEncrypted(target) : !!target.publicKey;
 
 export function refusalFor(
   files: readonly CloudFile[],
@@ -28,10 +25,10 @@ export function refusalFor(
     return ShareRefusal.EncryptedChat;
   // Channels with device encryption read only their own kind of file, and no other chat reads that kind.
   const isUnreadable = (file: CloudFile) =>
-    (file.encryptionMethod === FileEncryptionMethod.Megolm) !== isMegolmChannel(target);
+    (file.encryptionMethod === FileEncryptionMethod.Megolm) !== isDeviceEncrypted(target);
   return files.some(isUnreadable) ? ShareRefusal.OtherEncryption : null;
 }
 
 /** Such a chat can be chosen, as its key may still arrive. */
 export const lacksKeyFor = (files: readonly CloudFile[], target: ChatTarget): boolean =>
-  target instanceof Chat && !isMegolmChannel(target) && !target.key && files.some((file) => file.encrypted);
+  target instanceof Chat && !isDeviceEncrypted(target) && !target.key && files.some((file) => file.encrypted);

@@ -1,5 +1,5 @@
 import type { StorageSpace } from '@api/files/cloud-folder.service';
-import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
+import type { Chat } from '@core/models/chats/chat';
 import type { Company } from '@core/models/company/company';
 import type { Permissions } from '@core/models/company/permissions';
 import type { CloudFile } from '@core/models/files/cloud-file';
@@ -39,7 +39,7 @@ export const maySend = (item: StorageItem, permissions: Permissions | null): boo
 
 /** Whether files that go into a chat's storage must be encrypted. Without a chat it is the user's own. */
 export const encryptsFiles = (chat: Chat | null, company: Company | null): boolean =>
-  chat?.channelType === ChannelTypeEnum.Encrypted || (!!chat?.encrypted && (company?.encryptsFiles ?? true));
+  !!chat?.isDeviceEncrypted || (!!chat?.encrypted && (company?.encryptsFiles ?? true));
 
 /**
  * A link must not lead to encrypted content, which the folders of a chat hold where the organisation encrypts files.

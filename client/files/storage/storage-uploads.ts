@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
-import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import type { Chat } from '@core/models/chats/chat';
 import { FileEncryptionMethod } from '@core/models/files/cloud-file';
 import { FileChangeAction } from '@core/models/files/storage-quota';
 import { UploadFileStateEnum } from '@core/models/files/upload-chunk';
@@ -31,8 +31,7 @@ export class StorageUploads {
 
   /** `chat` is the one whose storage is shown; without one, the files are not encrypted. */
   async uploadFiles(all: readonly File[], chat: Chat | null): Promise<void> {
-    if (chat?.type === ChatTypeEnum.Channel && chat.channelType === ChannelTypeEnum.Encrypted)
-      return this.sendAsMessages(all, chat);
+    if (chat?.isDeviceEncrypted) return this.sendAsMessages(all, chat);
     const empty = all.filter(({ size }) => !size);
     if (all.length > MAX_FILES) return this.warn('dashboard.cloud.maxFiles.description2');
     const files = all.filter(({ size }) => size);

@@ -17,7 +17,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { askToStay } from '@base/leave-page';
-import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
+import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { CloudFile } from '@core/models/files/cloud-file';
 import { typeRefs } from '@core/models/files/file-types';
@@ -246,7 +246,7 @@ export class ChatUploadComponent implements OnInit {
     const editor = this.captionEditor();
     const text = caption && editor.getText(caption);
     // A device-encrypted message holds either a file or a text.
-    const isApart = !!text && chat?.channelType === ChannelTypeEnum.Encrypted;
+    const isApart = !!text && chat?.isDeviceEncrypted;
     const write = (words: string, attached: CloudFile | null) =>
       this.outgoingMessages.createMessage(words, attached, chat);
     const messages = isApart ? [write('', file), write(text, null)] : [write(text, file)];

@@ -5,7 +5,7 @@ import { CloudFolderService, type FolderContent } from '@api/files/cloud-folder.
 import { MessageService } from '@api/messages/message.service';
 import { ENDLESS, type Page, SMALLEST_PAGE } from '@api/page';
 import { whenOk } from '@api/steps';
-import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
+import type { Chat } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import { CloudFile } from '@core/models/files/cloud-file';
 import { FolderSorting, UploadedFilesScope } from '@core/models/files/cloud-folder';
@@ -39,7 +39,7 @@ const HISTORY_PAGE = 100;
 
 /** The server of a channel with device keys does not know which messages have files. */
 const hidesFiles = (source: FileViewSource): boolean =>
-  source.kind === ComponentSourceEnum.Chat && source.chat.channelType === ChannelTypeEnum.Encrypted;
+  source.kind === ComponentSourceEnum.Chat && source.chat.isDeviceEncrypted;
 
 const secondOf = (date: Date): number => Math.floor(date.getTime() / 1000);
 

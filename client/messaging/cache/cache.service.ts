@@ -5,13 +5,7 @@ import { AesMode } from '@base/crypto/enums';
 import { exportKeyAsStrJWK } from '@base/crypto/key-formats';
 import { sleep } from '@base/sleep';
 import { IndexedDBStore } from '@core/databases/indexed-db-schema';
-import {
-  ChannelTypeEnum,
-  type Chat,
-  chatKey,
-  type ChatReference,
-  ChatTypeEnum,
-} from '@core/models/chats/chat';
+import { type Chat, chatKey, type ChatReference, ChatTypeEnum } from '@core/models/chats/chat';
 import { Message } from '@core/models/chats/message';
 import type { Company } from '@core/models/company/company';
 import { flag } from '@core/models/reading';
@@ -39,8 +33,7 @@ export enum SyncSource {
 }
 
 /** The messages of a channel encrypted between devices never enter the cache. */
-export const isCacheable = (chat: Chat): boolean =>
-  chat.type !== ChatTypeEnum.Channel || chat.channelType !== ChannelTypeEnum.Encrypted;
+export const isCacheable = (chat: Chat): boolean => !chat.isDeviceEncrypted;
 
 const deletionFields = ['id', 'deleted', 'is_deleted_by_manager'] as const;
 const deletedContent: Partial<Message> = {

@@ -1,7 +1,7 @@
 import type { MessageJson } from '@base/protocol/messages';
 import { Injectable, inject } from '@angular/core';
 import { MessageFactory } from '@api/messages/message-factory';
-import { ChannelTypeEnum, Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { Chat } from '@core/models/chats/chat';
 import { customHtmlFormat } from '@core/models/keys/room-keys';
 import { FileFactoryService } from '@core/models/files/file-factory.service';
 import { Message } from '@core/models/chats/message';
@@ -68,7 +68,7 @@ export class MessageFactoryService extends MessageFactory {
 
   private async build(records: readonly Loose<MessageJson>[], chat?: Chat | null): Promise<Message[]> {
     const messages = records.map((record) => this.read(record));
-    const withMegolm = isDeviceEncrypted(chat) ? messages.filter(({ parsedPayload }) => parsedPayload) : [];
+    const withMegolm = chat?.isDeviceEncrypted ? messages.filter(({ parsedPayload }) => parsedPayload) : [];
     const others = messages.filter((message) => !withMegolm.includes(message));
     await Promise.all([
       this.openWithChatKey(others, chat).catch(logFailure),
@@ -180,6 +180,3 @@ export class MessageFactoryService extends MessageFactory {
 
 const logFailure = (error: unknown): void =>
   console.error('[ERROR] MessageFactoryService.create failed to create message', error);
-
-const isDeviceEncrypted = (chat?: Chat | null): chat is Chat =>
-  chat?.type === ChatTypeEnum.Channel && chat.channelType === ChannelTypeEnum.Encrypted;

@@ -5,7 +5,7 @@ import { CryptoConstants } from '@base/crypto/constants';
 import { DataEncoding } from '@base/crypto/enums';
 import { SubtleCryptoWrapper } from '@base/crypto/subtle-crypto-wrapper';
 import { findLinks } from '@base/text/linkify';
-import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import type { Chat } from '@core/models/chats/chat';
 import { type CloudFile, FileEncryptionMethod } from '@core/models/files/cloud-file';
 import type { Company } from '@core/models/company/company';
 import { LinkPreview, type Message } from '@core/models/chats/message';
@@ -55,8 +55,7 @@ export class SendMessageService {
     // The message may have waited while the chat got another key. What was written to an encrypted chat stays secret.
     const latest = find();
     const chat = latest && (latest.encrypted || !given.encrypted) ? latest : given;
-    const isMegolm = chat.type === ChatTypeEnum.Channel && chat.channelType === ChannelTypeEnum.Encrypted;
-    const sent = await (isMegolm
+    const sent = await (chat.isDeviceEncrypted
       ? this.sendMegolmMessage(message, chat)
       : this.sendNormalMessage(message, chat, queued));
     // The chat got its key meanwhile.

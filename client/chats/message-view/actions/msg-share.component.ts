@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
-import { ChannelTypeEnum, Chat } from '@core/models/chats/chat';
+import { Chat } from '@core/models/chats/chat';
 import { GeoLocation, type Message, MessageTypeEnum } from '@core/models/chats/message';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
 import { OutgoingMessageService } from '@messaging/sending/outgoing-message.service';
@@ -51,9 +51,7 @@ export class MsgShareComponent {
 
   /** Channels with device encryption carry texts and files only: a location would arrive empty. */
   protected readonly dropsLocation = (target: ChatTarget): boolean =>
-    this.message().type === MessageTypeEnum.Location &&
-    target instanceof Chat &&
-    target.channelType === ChannelTypeEnum.Encrypted;
+    this.message().type === MessageTypeEnum.Location && target instanceof Chat && target.isDeviceEncrypted;
 
   protected readonly accepts = (target: ChatTarget): boolean => {
     if (!this.dropsLocation(target)) return true;

@@ -1,7 +1,7 @@
 import { Injectable, Injector, inject } from '@angular/core';
 import { type MessagePage, type MessagePaging, MessageService } from '@api/messages/message.service';
 import { holdIdleWork } from '@base/when-idle';
-import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
+import type { Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import type { Json } from '@core/models/reading';
 import {
@@ -58,7 +58,7 @@ export class EarlyMessagesService {
     // The second click of a double click.
     if (chat.is(this.early?.chat)) return;
     // Its keys are looked through first.
-    if (chat.channelType === ChannelTypeEnum.Encrypted) return;
+    if (chat.isDeviceEncrypted) return;
     this.forget();
     holdIdleWork();
     const limit = firstPageSize(chat.unreadMessages);

@@ -2,7 +2,7 @@ import { LiveAnnouncer } from '@angular/cdk/a11y';
 import { inject, signal } from '@angular/core';
 import { type MessagePaging, MessageService } from '@api/messages/message.service';
 import type { Page } from '@api/page';
-import { ChannelTypeEnum, type Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { type Chat, ChatTypeEnum } from '@core/models/chats/chat';
 import type { Message } from '@core/models/chats/message';
 import type { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
@@ -274,8 +274,7 @@ export class OpenChat implements ChatView {
     // A thread that the server does not know has its first message only.
     const { id, threadStart } = this.chat;
     if (threadStart && !id) return { items: [threadStart], received: 1 };
-    if (this.chat.channelType === ChannelTypeEnum.Encrypted)
-      await this.megolm.megolmParseParkedKeysForChat(this.chat);
+    if (this.chat.isDeviceEncrypted) await this.megolm.megolmParseParkedKeysForChat(this.chat);
     const { askedAt, answer } = this.early.take(this.chat, options) ?? {
       askedAt: performance.now(),
       answer: firstValueFrom(this.api.getMessages(this.chat, options)),

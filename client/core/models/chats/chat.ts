@@ -202,6 +202,11 @@ class NewChat {
     return this.channelType === ChannelTypeEnum.Company || !!this.groupId;
   }
 
+  /** A channel without a key of its own: each message is encrypted for the devices of its members. */
+  get isDeviceEncrypted(): boolean {
+    return this.channelType === ChannelTypeEnum.Encrypted;
+  }
+
   get isMuted(): boolean {
     return this.muted !== null && this.muted.getTime() > Date.now();
   }
@@ -212,7 +217,7 @@ class NewChat {
     this.type = 'type' in json ? ChatTypeEnum.Channel : ChatTypeEnum.Conversation;
     const isConversation = this.type === ChatTypeEnum.Conversation;
     if (!isConversation) this.channelType = json.type;
-    if (onceEncrypted(`${chatKey(this)} by devices`, this.channelType === ChannelTypeEnum.Encrypted))
+    if (onceEncrypted(`${chatKey(this)} by devices`, this.isDeviceEncrypted))
       this.channelType = ChannelTypeEnum.Encrypted;
     this.description = text(json.description);
     this.disclaimer = text(json.disclaimer);
@@ -260,7 +265,7 @@ class NewChat {
     const isWhole = !isConversation || Array.isArray(json.members);
     const key = text(json.key);
     // Without a key there is nothing to protect yet, and a wrong word must not close the chat for good.
-    const hasKeys = !!key || this.channelType === ChannelTypeEnum.Encrypted;
+    const hasKeys = !!key || this.isDeviceEncrypted;
     this.encrypted =
       onceEncrypted(chatKey(this), isWhole && isCalledEncrypted && hasKeys) || isCalledEncrypted;
     this.encryption = json.encryption;
@@ -296,7 +301,7 @@ class NewChat {
   }
 
   isEncryptedChannel(): boolean {
-    return this.channelType === ChannelTypeEnum.Encrypted || this.channelType === ChannelTypeEnum.Closed;
+    return this.isDeviceEncrypted || this.channelType === ChannelTypeEnum.Closed;
   }
 
   /** Imported once for each access key. */
