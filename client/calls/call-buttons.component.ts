@@ -60,8 +60,8 @@ export class CallButtonsComponent {
   protected readonly isCreating = computed(() => this.callState() === InternalCallState.Creating);
   /** Set for a conversation with one other person in which the user may call. */
   private readonly conversationId = computed(() => {
-    const { type, id, members } = this.chat();
-    return this.mayCall() && type === ChatTypeEnum.Conversation && members.length === 1 ? id : null;
+    const { id, partner } = this.chat();
+    return this.mayCall() && partner ? id : null;
   });
   private readonly callableUsers = linkedSignal<number | null, User[]>({
     source: this.conversationId,

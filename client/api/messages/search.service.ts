@@ -105,9 +105,7 @@ export class SearchService extends BaseApiService {
           if (channels instanceof ApiError && conversations instanceof ApiError) return users;
         }
         const inhabited = found(conversations).filter(({ members }) => members.length > 0);
-        const reached = new Set(
-          inhabited.filter(({ members }) => members.length === 1).map((chat) => chat.members[0].id),
-        );
+        const reached = new Set(inhabited.map(({ partner }) => partner?.id));
         return [...found(channels), ...found(users).filter(({ id }) => !reached.has(id)), ...inhabited];
       }),
     );

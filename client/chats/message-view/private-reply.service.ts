@@ -22,7 +22,7 @@ export class PrivateReplyService {
   /** The conversation with this person alone, made if there is none. Null: the user was told why not, or cancelled. */
   async conversationWith({ id }: User): Promise<Chat | null> {
     // A group that they belong to would show the answer to others.
-    const isWithThemAlone = ({ members }: Chat) => members.length === 1 && members[0].id === id;
+    const isWithThemAlone = ({ partner }: Chat) => partner?.id === id;
     const known = this.chats.conversations.find(isWithThemAlone);
     if (known) return known;
     for (let offset = 0; offset < ENDLESS; offset += PAGE) {

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, model, sig
 import { ChannelsService } from '@api/channels/channels.service';
 import { isNamedAmong } from '@base/text/searching';
 import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
-import type { User } from '@core/models/people/user';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { selectActiveCompanyChannels, selectConversations } from '@core/store/chats';
 import { selectPermissions } from '@core/store/permissions';
@@ -108,7 +107,7 @@ export class ChatTargetPickerComponent {
 /** A target as its row and its chip show it. */
 function describe(target: ChatTarget) {
   const channel = target instanceof Chat && target.type === ChatTypeEnum.Channel ? target : null;
-  const person = personOf(target);
+  const person = target instanceof Chat ? target.partner : target;
   const image = (channel ?? person)?.image;
   return {
     id: targetKey(target),
@@ -119,9 +118,4 @@ function describe(target: ChatTarget) {
     image,
     groupId: channel?.groupId,
   };
-}
-
-function personOf(target: ChatTarget): User | null {
-  if (!(target instanceof Chat)) return target;
-  return target.type === ChatTypeEnum.Conversation && target.members.length === 1 ? target.members[0] : null;
 }

@@ -78,10 +78,7 @@ export class ChatHeadComponent {
     return this.isChannel() && !!membership?.isMember && membership.mayManage;
   });
   /** What the other one has set for themselves, such as "In a meeting". */
-  protected readonly status = computed(() => {
-    const chat = this.activeChat();
-    return chat && !this.isChannel() && chat.userCount === 2 ? chat.members[0]?.userStatus?.name : '';
-  });
+  protected readonly status = computed(() => this.activeChat()?.partner?.userStatus?.name);
   /** A pointer on the star shows what a click would make of it, until the click has done so. */
   protected readonly showFilledStar = linkedSignal({
     source: () => this.activeChat()?.isFavorite,

@@ -10,7 +10,7 @@ import {
 } from '@angular/core';
 import { Router } from '@angular/router';
 import { settings } from '@core/environment/settings';
-import { Chat, ChatTypeEnum } from '@core/models/chats/chat';
+import { Chat } from '@core/models/chats/chat';
 import { selectPermissions } from '@core/store/permissions';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
 import { IconComponent } from '@kit/icon/icon.component';
@@ -84,8 +84,7 @@ export class ChatListItemComponent {
 
   /** The face of the other person leads to their profile. It cannot be a link, as the whole row is one. */
   protected showProfile(click: Event): void {
-    const { type, members } = this.chat();
-    const partner = type === ChatTypeEnum.Conversation && members.length === 1 ? members[0] : null;
+    const { partner } = this.chat();
     if (!partner || partner.deleted || this.isCollapsed() || !this.permissions()?.listUsers) return;
     click.preventDefault();
     click.stopPropagation();

@@ -9,7 +9,7 @@ import { TypingMembersService } from '@messaging/chats/typing-members.service';
   selector: 'app-chat-picture',
   imports: [ProfileImageComponent],
   template: `
-    @if (partner(); as partner) {
+    @if (chat().partner; as partner) {
       <app-profile-image
         [user]="partner"
         [sizePx]="size()"
@@ -38,10 +38,6 @@ export class ChatPictureComponent {
   private readonly typing = inject(TypingMembersService);
 
   protected readonly isConversation = computed(() => this.chat().type === ChatTypeEnum.Conversation);
-  protected readonly partner = computed(() => {
-    const { members } = this.chat();
-    return this.isConversation() && members.length === 1 ? members[0] : null;
-  });
   /** Read here, so that a sign of typing draws this picture again and not the list around it. */
   protected readonly isTyping = computed(() => this.showsTyping() && this.typing.isTypedIn(this.chat()));
   protected readonly federation = computed(() =>

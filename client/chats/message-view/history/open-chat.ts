@@ -146,7 +146,7 @@ export class OpenChat implements ChatView {
 
     follow.add(this.followReadingElsewhere());
     // No event tells that somebody has set another status. Two people see each other's above their messages.
-    if (chat.type === ChatTypeEnum.Conversation && chat.members.length === 1)
+    if (chat.partner)
       follow.add(
         this.readingPlace.looks$
           .pipe(

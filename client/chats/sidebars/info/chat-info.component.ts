@@ -81,13 +81,8 @@ export class ChatInfoComponent {
   protected readonly isCompanyChannel = computed(() => isCompanyChannel(this.chat()));
   protected readonly canInvite = computed(() => canInvite(this.chat(), this.permissions()));
   protected readonly name = computed(() => chatTitle(this.chat()));
-  /** The other person of a one-to-one conversation. */
-  protected readonly partner = computed(() => {
-    const { members } = this.chat();
-    return !this.isChannel() && members.length === 1 ? members[0] : null;
-  });
   protected readonly subline = computed(() =>
-    this.isChannel() ? this.chat().description : this.partner()?.userStatus?.name,
+    this.isChannel() ? this.chat().description : this.chat().partner?.userStatus?.name,
   );
   protected readonly sections = computed(() => {
     this.language();

@@ -207,6 +207,11 @@ class NewChat {
     return this.channelType === ChannelTypeEnum.Encrypted;
   }
 
+  /** The other person of a conversation between two. */
+  get partner(): User | null {
+    return this.type === ChatTypeEnum.Conversation && this.members.length === 1 ? this.members[0] : null;
+  }
+
   get isMuted(): boolean {
     return this.muted !== null && this.muted.getTime() > Date.now();
   }
@@ -291,7 +296,7 @@ class NewChat {
     this.image = text(json.image);
     if (isConversation) {
       this.setNameFromMembers();
-      if (this.members.length === 1) this.image = this.members[0].image;
+      if (this.partner) this.image = this.partner.image;
     }
     return this;
   }
