@@ -73,7 +73,7 @@ export class ExportChatFormComponent {
   protected readonly isZip = computed(() => this.exportType() === ChatExportType.ZIP);
   protected readonly startDate = signal(dayjs().startOf('day').toDate());
   protected readonly endDate = signal(this.lastEnd);
-  protected readonly includeFiles = signal<boolean | null | undefined>(true);
+  protected readonly includeFiles = signal(true);
 
   private readonly preview = resource({
     params: () => ({ chat: this.chat(), start: this.startDate(), end: this.endDate() }),
@@ -129,7 +129,7 @@ export class ExportChatFormComponent {
   private export(): void {
     const archive = this.archive();
     if (!archive) return void this.print.printChatExport(this.chat(), this.startDate(), this.endDate());
-    this.exports.saveArchive(this.chat(), archive, !!this.includeFiles());
+    this.exports.saveArchive(this.chat(), archive, this.includeFiles());
     this.closed.emit();
   }
 }

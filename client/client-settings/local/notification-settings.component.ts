@@ -21,7 +21,7 @@ import { fromEvent } from 'rxjs';
             [labelOn]="'dashboard.settings.notifications.notifications.stateActive' | translate"
             [labelOff]="'dashboard.settings.notifications.notifications.stateDeactive' | translate"
             [value]="session.desktopNotifications"
-            (valueChange)="toggleNotices(!!$event)"
+            (valueChange)="toggleNotices($event)"
           />
           @if (session.desktopNotifications && isBlocked()) {
             <app-alert type="danger">{{ 'dashboard.settings.notifications.blocked' | translate }}</app-alert>
@@ -33,7 +33,7 @@ import { fromEvent } from 'rxjs';
           [labelOn]="'dashboard.settings.notifications.notificationAnimation.stateActive' | translate"
           [labelOff]="'dashboard.settings.notifications.notificationAnimation.stateDeactive' | translate"
           [value]="session.notificationAnimation"
-          (valueChange)="session.notificationAnimation = !!$event"
+          (valueChange)="session.notificationAnimation = $event"
         />
       </app-card>
     </app-settings-page>

@@ -28,7 +28,7 @@ import { TranslatePipe } from '@ngx-translate/core';
             [labelOff]="'dashboard.settings.start.deactive' | translate"
             [value]="startsAtLogin"
             [disabled]="isLocked"
-            (valueChange)="toggleAutoLaunch(!!$event)"
+            (valueChange)="toggleAutoLaunch($event)"
           />
           @if (isLocked) {
             <app-info-banner [text]="'dashboard.settings.start.locked' | translate" />
@@ -45,7 +45,7 @@ export class StartSettingsComponent {
   protected readonly shell = inject(ShellBridgeService).shellBridge;
   protected readonly isLocked = inject(TolvarinService).autoStartFromRegistry !== null;
 
-  protected readonly startsAtLogin = this.shell?.getAutolauncherState();
+  protected readonly startsAtLogin = !!this.shell?.getAutolauncherState();
 
   protected toggleAutoLaunch(starts: boolean): void {
     if (starts) this.shell?.activateAutolauncher();

@@ -36,7 +36,7 @@ import { ServerSetting } from '../server-setting';
           <app-checkbox
             text="dashboard.settings.privacy.checkStatus"
             [isSelected]="onlineStatus.value()"
-            (isSelectedChange)="change(onlineStatus, !!$event)"
+            (isSelectedChange)="change(onlineStatus, $event)"
           />
           <app-checkbox
             text="dashboard.settings.privacy.checkRead"
@@ -47,7 +47,7 @@ import { ServerSetting } from '../server-setting';
             text="dashboard.settings.privacy.sendLocation"
             [disabled]="!mayLocate()"
             [isSelected]="mayLocate() && session.sendLocation"
-            (isSelectedChange)="toggleLocationStatus(!!$event)"
+            (isSelectedChange)="toggleLocationStatus($event)"
           />
           @if (!mayLocate()) {
             <app-info-banner [text]="'dashboard.settings.managed' | translate" />

@@ -76,7 +76,7 @@ export class DeleteAccountComponent {
   private readonly losses = inject(SessionLossesService);
 
   protected readonly password = signal('');
-  protected readonly confirmDeletion = signal<boolean | null | undefined>(false);
+  protected readonly confirmDeletion = signal(false);
   protected readonly isDeleting = signal(false);
   protected readonly error = signal<string | null>(null);
   private readonly memberships = toSignal(inject(CompanyService).companyMember(false));

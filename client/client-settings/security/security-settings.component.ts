@@ -73,7 +73,7 @@ import type { WizardStep } from './totp-wizard.component';
           [labelOn]="'dashboard.settings.security.hideChat.stateActive' | translate"
           [labelOff]="'dashboard.settings.security.hideChat.stateDeactive' | translate"
           [value]="session.hideChatOnBlur"
-          (valueChange)="session.hideChatOnBlur = !!$event"
+          (valueChange)="session.hideChatOnBlur = $event"
         />
       </app-card>
     </app-settings-page>
@@ -94,7 +94,7 @@ export class SecuritySettingsComponent {
     this.companies().some(({ settings }) => settings?.auth_enforce_totp),
   );
   protected readonly totpActive = computed(() => this.own.user().totpActive);
-  protected readonly totpToggleValue = linkedSignal<boolean | null | undefined>(this.totpActive);
+  protected readonly totpToggleValue = linkedSignal(this.totpActive);
 
   protected async openWizard(firstStep: WizardStep): Promise<void> {
     if (await this.losses.accept())

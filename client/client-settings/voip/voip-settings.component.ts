@@ -25,8 +25,7 @@ import { leaveUnless } from '../leave-unless';
           <app-card title="dashboard.settings.voip.other">
             <app-toggle
               [labelOn]="'dashboard.settings.notifications.notificationsDuringCall' | translate"
-              [value]="muteNotificationsDuringCall()"
-              (valueChange)="muteNotificationsDuringCall.set(!!$event)"
+              [(value)]="muteNotificationsDuringCall"
             />
           </app-card>
         </app-device-settings>

@@ -37,8 +37,7 @@ import { RefusalComponent } from '../refusal.component';
               'dashboard.chats.chatList.createChannelModal.createChannel.writePermissionType.selected'
                 | translate
             "
-            [value]="onlyManagersCanWrite()"
-            (valueChange)="onlyManagersCanWrite.set(!!$event)"
+            [(value)]="onlyManagersCanWrite"
           />
           @if (refusal(); as error) {
             <app-refusal [error]="error" />

@@ -20,21 +20,15 @@ const DEFAULTS = new CsvExportConfig();
             [label]="'dashboard.companySettings.user.export.modal.delimiter' | translate"
             [showLabel]="true"
             [options]="delimiters"
-            [value]="delimiter()"
-            (valueChange)="delimiter.set($event)"
+            [(value)]="delimiter"
           />
           <app-select-box
             [label]="'dashboard.companySettings.user.export.modal.lineEnding' | translate"
             [showLabel]="true"
             [options]="lineEndings"
-            [value]="lineEnding()"
-            (valueChange)="lineEnding.set($event)"
+            [(value)]="lineEnding"
           />
-          <app-toggle
-            [labelOn]="quoteLabel"
-            [value]="wrapInQuotes()"
-            (valueChange)="wrapInQuotes.set(!!$event)"
-          />
+          <app-toggle [labelOn]="quoteLabel" [(value)]="wrapInQuotes" />
         </div>
       </app-modal-content>
       <app-modal-footer>

@@ -40,11 +40,7 @@ const PAGE_SIZE = 75;
   template: `
     <p>{{ 'dashboard.companySettings.userGroups.wizard.communicationChannels.description' | translate }}</p>
     @let label = 'dashboard.companySettings.userGroups.wizard.limitCommunicationChannels.active' | translate;
-    <app-toggle
-      [labelOn]="label"
-      [value]="limitCommunication()"
-      (valueChange)="limitCommunication.set(!!$event)"
-    />
+    <app-toggle [labelOn]="label" [(value)]="limitCommunication" />
     @if (limitCommunication()) {
       @if (otherGroups().length) {
         <app-selection-list

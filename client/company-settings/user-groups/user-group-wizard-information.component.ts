@@ -22,8 +22,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     <app-toggle
       [labelOn]="'dashboard.companySettings.userGroups.wizard.createChannel.active' | translate"
       [labelOff]="'dashboard.companySettings.userGroups.wizard.createChannel.notActive' | translate"
-      [value]="createChannel()"
-      (valueChange)="createChannel.set(!!$event)"
+      [(value)]="createChannel"
     />
   `,
   styles: `

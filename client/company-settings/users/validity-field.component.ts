@@ -21,7 +21,7 @@ import dayjs from 'dayjs';
       [labelOff]="'dashboard.companySettings.user.newUserModal.validity.unlimited' | translate"
       [value]="!!expiry()"
       [disabled]="disabled() || isOwn()"
-      (valueChange)="onExpiryOnChanged(!!$event)"
+      (valueChange)="onExpiryOnChanged($event)"
     />
     @if (expiry()) {
       <app-date-time-picker

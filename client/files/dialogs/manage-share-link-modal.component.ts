@@ -67,12 +67,10 @@ export class ManageShareLinkModalComponent implements OnInit {
   /** Another device has made the link while this dialog offered to. */
   protected readonly isNewElsewhere = signal(false);
   protected readonly password = signal('');
-  protected readonly isProtected = linkedSignal<boolean | null | undefined>(
-    () => !!this.share()?.isProtected,
-  );
+  protected readonly isProtected = linkedSignal(() => !!this.share()?.isProtected);
   private readonly isActive = computed(() => this.share()?.status === ShareLinkStatus.Active);
-  protected readonly statusSwitch = linkedSignal<boolean | null | undefined>(this.isActive);
-  protected readonly lacksPassword = computed(() => !!this.isProtected() && !this.password());
+  protected readonly statusSwitch = linkedSignal(this.isActive);
+  protected readonly lacksPassword = computed(() => this.isProtected() && !this.password());
   protected readonly createdOn = computed(() =>
     dayjs.unix(this.share()?.created ?? 0).format('DD.MM.YY | HH:mm'),
   );

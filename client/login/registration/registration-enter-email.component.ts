@@ -64,7 +64,7 @@ export class RegistrationEnterEmailComponent {
   private readonly api = inject(RegisterService);
   private readonly query = injectQuery();
 
-  protected readonly termsAccepted = signal<boolean | null | undefined>(false);
+  protected readonly termsAccepted = signal(false);
   protected readonly showTermsModal = signal(false);
   protected readonly isSubmitted = signal(false);
   protected readonly isRepeatLeft = signal(false);

@@ -55,7 +55,7 @@ import { todaysSpan } from './survey-form';
           <app-toggle
             [labelOn]="'dashboard.surveys.surveyCreate.allDay' | translate"
             [value]="fields.allDay"
-            (valueChange)="fields.allDay = !!$event"
+            (valueChange)="fields.allDay = $event"
           />
         }
         <h3>{{ 'dashboard.surveys.surveyCreate.optionSettings' | translate }}</h3>

@@ -17,7 +17,7 @@ import { IconComponent } from '../icon/icon.component';
           [attr.aria-label]="ariaLabel() || null"
           [attr.tabindex]="isTabStop() ? null : -1"
           [disabled]="disabled()"
-          [checked]="!!isSelected()"
+          [checked]="isSelected()"
           (change)="isSelected.set(field.checked)"
         />
         <app-icon icon="check" />
@@ -38,7 +38,7 @@ export class CheckboxComponent {
   readonly id = input<string | null>();
   readonly text = input<string | null>();
   readonly disabled = input(false);
-  readonly isSelected = model<boolean | null>();
+  readonly isSelected = model(false);
   readonly name = input('');
   /** Names a box without text. Already translated. */
   readonly ariaLabel = input<string | null>();

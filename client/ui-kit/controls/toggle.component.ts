@@ -28,7 +28,7 @@ import { FormControlBase, provideFormControl } from './form-control';
   },
 })
 export class ToggleComponent extends FormControlBase<boolean> {
-  readonly value = model<boolean | null>();
+  readonly value = model(false);
   readonly disabled = model(false);
   readonly labelOn = input<string | null>();
   /** Needed only where the text changes with the switch. */

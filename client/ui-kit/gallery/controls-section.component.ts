@@ -81,7 +81,7 @@ import { GallerySectionComponent } from './gallery-section.component';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ControlsSectionComponent {
-  protected readonly isOn = signal<boolean | null | undefined>(true);
+  protected readonly isOn = signal(true);
   protected readonly activeTab = signal('Members');
   protected readonly filters: FilterMenu[] = [
     {

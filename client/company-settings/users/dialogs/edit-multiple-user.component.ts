@@ -97,8 +97,7 @@ export type WhatToEdit = 'userGroups' | 'userRoles' | 'userValidity';
                     : 'dashboard.companySettings.user.editUserRoles.toggle'
                   ) | translate
                 "
-                [isSelected]="shouldReplace()"
-                (isSelectedChange)="shouldReplace.set(!!$event)"
+                [(isSelected)]="shouldReplace"
               />
               <p>
                 {{
