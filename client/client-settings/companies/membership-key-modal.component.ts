@@ -61,9 +61,8 @@ export type KeyPurpose = 'join' | 'extend';
         </div>
       </app-modal-content>
       <app-modal-footer>
-        <app-button type="button" [text]="texts().cancel" buttonType="textButton" (clicked)="closed.emit()" />
+        <app-button [text]="texts().cancel" buttonType="textButton" (clicked)="closed.emit()" />
         <app-button
-          type="button"
           [text]="texts().check"
           buttonType="containedButton"
           [disabled]="!isComplete()"

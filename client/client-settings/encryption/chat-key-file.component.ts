@@ -52,7 +52,6 @@ const IMPORT = 'dashboard.settings.encryption.importChatKeys.';
           />
         </app-password-form>
         <app-button
-          type="button"
           text="dashboard.settings.encryption.exportChatKeys.btn"
           buttonType="containedButton"
           [disabled]="!exportChatSecretsPassValid()"
@@ -100,7 +99,6 @@ const IMPORT = 'dashboard.settings.encryption.importChatKeys.';
           />
         </app-password-form>
         <app-button
-          type="button"
           text="dashboard.settings.encryption.importChatKeys.btn"
           buttonType="containedButton"
           [disabled]="!file() || !importChatKeysPass()"

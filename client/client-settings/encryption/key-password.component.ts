@@ -70,7 +70,6 @@ const RESULT_TEXTS: Record<KeyPasswordResult, string> = {
           [success]="outcome && outcome === 'success'"
         />
         <app-button
-          type="button"
           text="dashboard.settings.encryption.changePassword"
           buttonType="containedButton"
           [disabled]="!canSubmit()"

@@ -14,7 +14,6 @@ import { TranslateService } from '@ngx-translate/core';
     <app-settings-page title="dashboard.settings.cachedata.title">
       <app-card description="dashboard.settings.cachedata.description">
         <app-button
-          type="button"
           text="dashboard.settings.cachedata.clearButton"
           buttonType="containedButton"
           (clicked)="clear()"

@@ -14,7 +14,6 @@ import { SessionLossesService } from './session-losses.service';
     <app-settings-page title="dashboard.settings.signOut.title" icon="signOut">
       <app-card description="dashboard.settings.signOut.description">
         <app-button
-          type="button"
           text="dashboard.settings.signOut.button"
           buttonType="containedButton"
           (clicked)="logout()"

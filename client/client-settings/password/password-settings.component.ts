@@ -76,7 +76,6 @@ const TEXTS = 'dashboard.settings.password.';
             [success]="passwordWebSuccess() || null"
           />
           <app-button
-            type="button"
             text="dashboard.settings.password.saveButton"
             buttonType="containedButton"
             [disabled]="!canSubmit()"

@@ -51,7 +51,6 @@ const TEXTS = 'dashboard.settings.profileInfo.delete.';
           />
           @if (confirmDeletion()) {
             <app-button
-              type="button"
               class="danger"
               text="dashboard.settings.profileInfo.delete.delete"
               buttonType="containedButton"

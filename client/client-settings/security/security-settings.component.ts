@@ -53,7 +53,6 @@ import type { WizardStep } from './totp-wizard.component';
           }
           @if (totpActive()) {
             <app-button
-              type="button"
               text="dashboard.settings.security.multiFactorAuthentication.reset"
               buttonType="textButton"
               (clicked)="openWizard(steps.ResetVerifyPassword)"

@@ -44,14 +44,12 @@ import { type BackupDraft, fields } from './backup-fields';
               <app-refusal [error]="error" />
             }
             <app-button
-              type="button"
               text="dashboard.companySettings.backup.newModal.button.cancel"
               buttonType="textButton"
               [disabled]="isSaving()"
               (clicked)="dialog.closeModal()"
             />
             <app-button
-              type="button"
               text="dashboard.companySettings.backup.newModal.button.save"
               buttonType="containedButton"
               [disabled]="!isValid()"

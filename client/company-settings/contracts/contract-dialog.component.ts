@@ -83,7 +83,6 @@ const FIELDS: RecordField<ContractSigner>[] = [
               <app-alert type="danger">{{ error() | translate }}</app-alert>
             }
             <app-button
-              type="button"
               text="dashboard.companySettings.contracts.print"
               buttonType="textButton"
               [disabled]="!shown()"
@@ -91,7 +90,6 @@ const FIELDS: RecordField<ContractSigner>[] = [
             />
             @if (showForm() || contract().signature) {
               <app-button
-                type="button"
                 [text]="
                   showForm()
                     ? 'dashboard.companySettings.contracts.sign'

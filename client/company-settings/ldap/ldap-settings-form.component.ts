@@ -68,13 +68,11 @@ const REFUSALS: Record<string, string | undefined> = {
           }
           <div class="buttons">
             <app-button
-              type="button"
               text="dashboard.companySettings.ldap.newModal.cancel"
               buttonType="textButton"
               (clicked)="dialog.leave()"
             />
             <app-button
-              type="button"
               [text]="
                 isNew()
                   ? 'dashboard.companySettings.ldap.newModal.save'
