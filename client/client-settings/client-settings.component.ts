@@ -76,13 +76,13 @@ const GESTURE_TEXT = 'Developer tools enabled !! Please reload to see them.';
       display: none;
     }
 
-    /* The list fills the window. The page would lie beside it, where a screen reader still finds it. */
+    /* The list fills the window. The page is hidden from screen readers, too. */
     @media (width < 700px) {
       app-settings-nav + .sheet {
         display: none;
       }
 
-      /* Elsewhere the page beside the list has a way back of its own. */
+      /* Where the page stands beside the list, its own head leads back. */
       app-head-mark {
         display: block;
         padding-inline-start: var(--space-2);
@@ -120,7 +120,7 @@ export class ClientSettingsComponent {
     }),
   );
   private readonly isAtEntrance = signal(false);
-  /** Each has a page of its own: what was discarded must not wait below the list. */
+  /** Each step back from the entrance to the list builds that page anew, without what the user has discarded. */
   protected readonly entranceVisit = signal(0);
   /** The last one that was chosen in the list of pages. */
   private chosenPage?: string;
@@ -151,7 +151,10 @@ export class ClientSettingsComponent {
     else this.changeSidebarVisibility();
   }
 
-  /** Swipes step from the list of pages to the right sidebar (true) and back. Without one, the page fills the screen. */
+  /**
+   * A left swipe (true) steps from the list of pages towards the right sidebar, a right swipe (false) back. Without a
+   * direction, the page fills the screen.
+   */
   protected changeSidebarVisibility(direction?: boolean): void {
     const { panes } = this;
     const hasNavigation = panes.showNavigationbar$.value;
@@ -168,8 +171,8 @@ export class ClientSettingsComponent {
   }
 
   /**
-   * In a narrow window the list would cover the very page that a notification or quick access has led to. A step back
-   * to the entrance leads to the list.
+   * In a narrow window the list covers the page, so it closes when a notification or quick access leads to one. A step
+   * back to the entrance opens it again.
    */
   private uncoverLinkedPages(): void {
     this.router.events
@@ -198,7 +201,7 @@ export class ClientSettingsComponent {
     this.messages.showToastWithHtml(DialogMessageKind.success, GESTURE_TEXT).subscribe();
   }
 
-  /** What could not be fetched stays as it is, and a slow answer does not undo what was changed meanwhile. */
+  /** Ignores failures, and answers that come after the user has changed something. */
   private reloadAccount(): void {
     this.account
       .info()

@@ -88,7 +88,7 @@ export class CompanySettingsService implements AdministeredCompany {
     void this.loadCompanies();
   }
 
-  /** Nobody waits any more for what the visit has asked for. */
+  /** Drops the requests of the visit. */
   endVisit(): void {
     this.newestSelection++;
     this.awaited.set(null);
@@ -120,7 +120,7 @@ export class CompanySettingsService implements AdministeredCompany {
     if (request !== this.newestSelection) return;
     this.awaited.set(null);
     if (isRefused(company)) return this.leave('/chats');
-    // The user has lost the organisation that they are looking at.
+    // The user has lost their rights in the organisation that they are looking at.
     const rights = isRefused(answer) && id === this.companyId() ? new Permissions() : answer;
     if (company instanceof ApiError || rights instanceof ApiError) {
       if (id !== this.companyId()) this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
@@ -209,7 +209,7 @@ export class CompanySettingsService implements AdministeredCompany {
     return this.router.url.startsWith(AREA);
   }
 
-  /** An answer that comes after the user has left the administration leads them nowhere. */
+  /** Does nothing once the user has left the administration. */
   private leave(address: string): void {
     if (this.isInside()) void this.router.navigateByUrl(address);
   }

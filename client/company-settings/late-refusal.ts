@@ -2,7 +2,7 @@ import { DestroyRef, inject } from '@angular/core';
 import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
 import { CompanySettingsService } from './company-settings.service';
 
-/** For a page that shows by itself what was not saved: tells it to an administrator who has left the page meanwhile. */
+/** Tells an administrator who has left a page that their changes were not saved. Until then, the page itself says so. */
 export function injectLateRefusal(): () => void {
   const messages = inject(GlobalDialogMessageService);
   const lifetime = inject(DestroyRef);

@@ -71,7 +71,7 @@ export class DevicesComponent {
   }
 
   protected async openConfirmationModal(device: Device): Promise<void> {
-    // There, the question names the drafts and messages that would go.
+    // That page asks first, and names the drafts and messages that a log-out deletes.
     if (device.deviceId === this.session.deviceId)
       return void this.router.navigateByUrl('/client-settings/sign-out');
     await this.dialogs.confirm({

@@ -57,7 +57,7 @@ export class EmailSettingsComponent {
   protected readonly canSave = computed(
     () => !isSameAddress(this.email().trim(), this.storedEmail()) && !this.isSaving(),
   );
-  /** Over once the address changes, as it was confirmed. */
+  /** Whether the last change was accepted. Cleared when the new address has been confirmed. */
   protected readonly result = linkedSignal<string, boolean | null>({
     source: this.storedEmail,
     computation: () => null,

@@ -60,7 +60,7 @@ export class EncryptionSettingsComponent {
 
   protected readonly megolmEnabled = inject(DeveloperToolsService).isFlagEnabled(DeveloperFlags.Megolm);
   private readonly keyPassword = viewChild(KeyPasswordComponent);
-  /** A change of the password may bring a signing key. */
+  /** With a new password, a user without a signing key gets one. The keys are then read again. */
   private readonly wasChanged = computed(() => this.keyPassword()?.result() === 'success');
   protected readonly keys = resource({ params: this.wasChanged, loader: () => this.readPublicKeys() });
   protected readonly accountPassword = signal('');
@@ -68,7 +68,7 @@ export class EncryptionSettingsComponent {
   protected readonly revealError = signal<string | null>(null);
   protected readonly privateKeys = signal('');
 
-  /** Nothing of a password, not even its length. */
+  /** Leaves out everything about the typed passwords. */
   @LOG('EncryptionSettingsComponent')
   async getLog(): Promise<ComponentLog> {
     return {

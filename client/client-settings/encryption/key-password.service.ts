@@ -33,7 +33,7 @@ export class KeyPasswordService {
   private readonly own = inject(OwnAccountService);
 
   readonly progress$ = new BehaviorSubject<KeyGenerationProgress[]>([]);
-  /** A change was sent and not confirmed: it may be in force all the same. */
+  /** A change was sent but not confirmed, so the server may have made it. */
   private isInDoubt = false;
 
   async change(current: string, wanted: string): Promise<KeyPasswordResult> {
@@ -89,7 +89,7 @@ export class KeyPasswordService {
     return isOpen && this.encryption.init();
   }
 
-  /** After a change that reached only one form, a password opens only one of the two. */
+  /** Tries both forms in which the server keeps the key: a change may have reached only one of them. */
   private async open(password: string): Promise<CryptoKey | null> {
     for (const format of ['jwk', 'pem'] as const) {
       const stored = answered(await firstValueFrom(this.security.getPrivateKey('encryption', format)));

@@ -45,7 +45,7 @@ export class NotificationSettingsComponent {
   private readonly inShell = !!inject(ShellBridgeService).shellBridge;
   private readonly lifetime = inject(DestroyRef);
 
-  /** Outside the desktop program, the browser has the last word. */
+  /** The browser refuses notifications. The desktop program asks no browser. */
   protected readonly isBlocked = signal(false);
 
   constructor() {

@@ -13,7 +13,7 @@ import { injectDialogs } from '@kit/modal/dialogs';
 import { UnsentMessagesService } from '@messaging/sending/unsent-messages.service';
 import { TranslateService } from '@ngx-translate/core';
 
-/** What goes with the session on this device. */
+/** Tells the user what they would lose if their session on this device ended. */
 @Injectable()
 export class SessionLossesService {
   private readonly dialogs = injectDialogs();
@@ -49,7 +49,7 @@ export class SessionLossesService {
       ...(files ? [say('files', { count: files })] : []),
       ...(this.transfers.hasUnfinishedUploads() ? [say('uploads')] : []),
     ];
-    // The log-out ends it, too: the next page would open with it.
+    // A log-out also ends the session that stays signed in in another window.
     const endsOther = !this.session.stayLoggedIn && hasStayingSession();
     const folders = (await this.shell?.getSyncedFolders().catch(() => [])) ?? [];
     return [
@@ -67,7 +67,7 @@ export class SessionLossesService {
     return documents.filter((document) => document && hasWords(document)).length + broadcasts.length;
   }
 
-  /** A recording may be in its dialog already, have ended elsewhere, or still run. */
+  /** Counts a recording once, whether it still runs, has ended or is in its dialog. */
   private countWaitingFiles(): number {
     const running = this.recorder.currentCapture();
     const recordings = [...this.recorder.recordings.values()].flat();

@@ -100,13 +100,13 @@ export class DeleteAccountComponent {
   /** Null once the account is gone; otherwise the key of the text that says what went wrong. */
   private async deleteOnServer(): Promise<string | null> {
     let answer = await firstValueFrom(this.account.delete());
-    // Only the answer may have been lost. The session has then ended with the account, and a repetition tells.
+    // Without an answer it asks again. If the account is gone, the server says that the session has ended.
     if (answer !== true && answer.isUnanswered) answer = await firstValueFrom(this.account.delete());
     if (answer === true || answer.sessionEnded) return null;
     return answer.textOr(TEXTS + (answer.shortMessage === 'only_manager' ? 'manager' : 'failed'));
   }
 
-  /** Only somebody who is known to be in a single organisation is not asked. */
+  /** Asks, unless the user is known to belong to only one organisation. */
   private async isMeantForAllCompanies(): Promise<boolean> {
     const memberships = this.memberships();
     if (Array.isArray(memberships) && memberships.length === 1) return true;

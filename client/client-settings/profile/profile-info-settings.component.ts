@@ -72,7 +72,7 @@ export class ProfileInfoSettingsComponent {
   protected readonly loading = signal(false);
   protected readonly pictureResult = signal<boolean | null>(null);
   protected readonly pictureError = signal(PICTURE_ERROR);
-  /** The last one that the server chose here. */
+  /** The picture that the server last chose on this page. It is replaced without a question. */
   private randomImage = '';
   private readonly storedStatus = computed(() => this.userInfo().status);
   protected readonly status = draftOf(this.storedStatus);

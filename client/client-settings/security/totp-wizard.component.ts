@@ -127,7 +127,7 @@ export class TotpWizardComponent {
   protected readonly descriptionKey = computed(() => `${TEXTS}${this.step()}.description`);
   protected readonly totpDetails = signal<TotpDetails | null>(null);
   protected readonly password = signal('');
-  /** A code, like an error, belongs to the step in which it came. */
+  /** The next step begins without the codes and errors of the one before. */
   protected readonly token = linkedSignal({ source: this.step, computation: () => '' });
   protected readonly recoveryCode = linkedSignal({ source: this.step, computation: () => '' });
   protected readonly totpError = linkedSignal({ source: this.step, computation: () => '' });

@@ -42,7 +42,7 @@ function nameOf(entry: AuditLogEntry): string {
   return first_name ? [first_name, last_name].filter(Boolean).join(' ') : String(email ?? '');
 }
 
-/** Also those inside a text that holds JSON, without the names of its fields. */
+/** All values of a record, also those inside its JSON texts, but no names of fields. */
 function valuesOf(value: unknown): unknown[] {
   if (typeof value === 'object') return Object.values(value ?? {}).flatMap(valuesOf);
   try {
@@ -118,7 +118,7 @@ export class AuditLogTableDataManager extends LazyTableLoader<AuditLogEntry, Aud
     return contains(texts.join('\n'), term);
   }
 
-  /** A category that this client does not know goes by the server's word for it. */
+  /** Shows the server's name of a category that has no text. */
   private categoryOf({ category }: AuditLogEntry): string {
     const text = this.page.translate(categoryText(category));
     return text === categoryText(category) ? category : text;

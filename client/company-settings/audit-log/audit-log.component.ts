@@ -57,7 +57,7 @@ export class AuditLogComponent implements AuditLogPage {
     text: categoryText(value),
   }));
   protected readonly tableManager = new AuditLogTableDataManager(this, inject(TolvarinService).userLanguage);
-  /** Whole days, so that another day can be chosen by itself. */
+  /** At the end of the day: whoever chooses another day need not change the time. */
   protected readonly lastEnd = dayjs().endOf('day').toDate();
   private readonly firstStart = dayjs().subtract(30, 'day').startOf('day').toDate();
   protected readonly startDate = signal<Date | null>(this.firstStart);

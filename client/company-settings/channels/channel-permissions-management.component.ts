@@ -163,7 +163,7 @@ export class ChannelPermissionsManagementComponent implements OnInit {
     if (isDone) this.closed.emit();
   }
 
-  /** Says so if it would not, or if that cannot be found out. */
+  /** Whether others still manage the channel. If not, or if that cannot be found out, the user is told. */
   private async leavesManager(demotedIds: number[]): Promise<boolean> {
     this.refusal.set(null);
     this.isChecking.set(true);

@@ -38,7 +38,7 @@ const REFUSALS: Record<string, string | undefined> = {
   channel_exists: 'dashboard.chats.chatList.createChannelModal.createChannel.errors.channelExists',
 };
 
-/** Changes a channel in the organisation's name. */
+/** Lets an administrator change a channel of the organisation. */
 @Component({
   selector: 'app-edit-company-channel',
   imports: [ChannelFormComponent, DIALOG_PARTS, FormRedirectionGuardComponent, RefusalComponent],
@@ -139,7 +139,7 @@ export class EditCompanyChannelComponent {
     return true;
   }
 
-  /** The server gives channels only in lists. The name finds it without the others, unless that has changed. */
+  /** The server sends channels only in lists. This one searches for the name, and lists all if that has changed. */
   private async readLatest(): Promise<Chat | ApiError> {
     const { id, name } = this.channel();
     const list = (search: string) =>

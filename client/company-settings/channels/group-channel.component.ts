@@ -70,7 +70,7 @@ export class GroupChannelComponent {
 
   protected async save(): Promise<void> {
     const writable = this.onlyManagersCanWrite() ? WritableEnum.Selected : WritableEnum.All;
-    // An untouched switch may be out of date. After a failed attempt, only the server knows what holds.
+    // An untouched switch is not sent: others may have changed the setting. After a failure it is, to be certain.
     if (writable === this.channel().writable && this.refusal() === null) return this.closed.emit();
     this.isSaving.set(true);
     this.refusal.set(null);

@@ -5,7 +5,7 @@ import type { CompanyFeaturesEnum } from '@base/protocol/companies';
 
 const KILOBYTES_OF_A_MEGABYTE = 1024;
 
-/** Three digits behind a mark may as well be thousands: "10,000" is ten of them to some, and ten to others. */
+/** Refuses "10,000", which is ten thousand to some and ten to others. */
 const PLAIN_NUMBER = /^\d+([.,]\d{1,2}|\.\d{4,})?$/;
 
 export interface CompanyFields {
@@ -77,7 +77,7 @@ export class CompanyForm {
     const [stored, { market, marketOther }] = [this.stored(), this.values()];
     return market === 'other' && !marketOther.trim() && (stored.market !== market || !!stored.marketOther);
   });
-  /** The last domain stays while only addresses of listed ones may register. */
+  /** The list was emptied, although only addresses of its domains may register. */
   readonly lacksDomain = computed(() => {
     const { domain, settings } = this.company();
     const isRule = settings.company_domains_act_as_whitelist_for_emailaddress;
@@ -119,7 +119,7 @@ export class CompanyForm {
     };
   }
 
-  /** Lets the stored values show again in these fields, unless they were edited anew since `sent`. */
+  /** Drops the edits of these fields, except those that were made after `sent`. */
   settle(sent: CompanyFields, fields: readonly CompanyField[]): void {
     this.edits.update((edits) => {
       const left = { ...edits };

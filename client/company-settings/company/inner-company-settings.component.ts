@@ -237,7 +237,7 @@ export class InnerCompanySettingsComponent {
     if (this.administration.companyId() === this.companyId) void this.administration.setSelectedCompany(null);
   }
 
-  /** It may have been deleted without an answer, and a browser that asks again is refused. */
+  /** Asks the server, as the deletion may have worked although its answer was lost. */
   private async isGone(): Promise<boolean> {
     const companies = await firstValueFrom(this.administration.getCompanies());
     return !(companies instanceof ApiError) && !companies.some(({ id }) => id === this.companyId);

@@ -46,6 +46,6 @@ export class LogoChooserComponent {
   readonly company = input.required<Company>();
   readonly disabled = input(false);
   readonly store = input.required<StorePicture>();
-  /** The usual logo is wanted. */
+  /** The user wants the default logo back. */
   readonly reset = output<void>();
 }

@@ -80,7 +80,7 @@ export class DocumentFrameComponent {
     view.addEventListener('click', (event) => {
       if ((event.target as Element).closest('a, area')) event.preventDefault();
     });
-    // Keys do not leave a frame, and a dialog around it waits for this one.
+    // Keys do not leave a frame, but Escape closes the dialog around it.
     view.addEventListener('keydown', ({ key, keyCode }) => {
       if (key === 'Escape')
         this.host.dispatchEvent(

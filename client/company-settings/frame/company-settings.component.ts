@@ -131,7 +131,10 @@ export class CompanySettingsComponent {
     else panes.setShowNavigationbar(true);
   }
 
-  /** In a narrow window, the list covers the page. Only the info page is where one arrives without asking for it. */
+  /**
+   * In a narrow window the list covers the page. It shows with the info page, where the administration begins, and closes
+   * for every other.
+   */
   private showPageAskedFor(): void {
     this.router.events.pipe(takeUntilDestroyed()).subscribe((event) => {
       if (event instanceof NavigationEnd)

@@ -34,7 +34,7 @@ const COMMANDS = [
 ] as const;
 type Command = (typeof COMMANDS)[number][0];
 
-/** A mail has no address of its own from which others could go on. A placeholder brings a whole one. */
+/** Adds what is missing to a typed address, as mails have no relative ones. Placeholders stand for whole addresses. */
 function completed(address: string): string {
   if (validateEmail(address)) return `mailto:${address}`;
   return !address || /^([a-z][a-z\d+-]*:|\[\[|[#/])/i.test(address) ? address : `https://${address}`;

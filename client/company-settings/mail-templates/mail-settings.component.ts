@@ -29,7 +29,7 @@ import { MailEditorComponent } from './mail-editor.component';
 
 const T = 'dashboard.companySettings.templates';
 
-/** What some mails are sent for: without any of these, nobody who gets one can go on. */
+/** The links and keys for which some mails are sent. A mail with none of them is of no use. */
 const NEEDED: Readonly<Record<string, string[]>> = {
   auth_request: ['[[LINK]]'],
   email_validation: ['[[LINK]]'],

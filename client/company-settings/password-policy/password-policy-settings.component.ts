@@ -119,7 +119,7 @@ export class PasswordPolicySettingsComponent {
     if (this.hasValidLength()) this.showRangeError.set(false);
   }
 
-  /** Switching off hides the length field, where a wrong value could no longer be mended. */
+  /** Switching off hides the length field, so a wrong value in it gives way to the saved one. */
   protected switchGuidelines(isOn: boolean): void {
     if (!this.hasValidLength()) this.change('pw_min_length', this.saved()!.pw_min_length);
     this.change('pw_restrictions', isOn);

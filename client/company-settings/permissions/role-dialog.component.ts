@@ -108,7 +108,7 @@ export class RoleDialogComponent {
       granted: `${TEXTS}.newModal.headUserPermission`,
       barred: `${TEXTS}.newModal.headLoginPermission`,
     },
-    // Bars from two sides could together leave no way to log in.
+    // Two administrators could each bar some ways to log in, and together all.
     [['barred']],
   );
   private readonly hasCalls = this.admin.selectedCompany().hasMarketplaceTool(MarketplaceToolsEnum.Voip);

@@ -23,7 +23,7 @@ export function permissionsWith(flags: Flags, former: Permissions): Permissions 
   return permissions;
 }
 
-/** Each of these rights leads nowhere without the other: its page does not open, or saves nothing. */
+/** Rights that are of no use without another one: their page does not open, or cannot save. */
 const NEEDS: Partial<Record<Permission, Permission>> = {
   adminAddUsers: 'adminListUsers',
   adminRenameUsers: 'adminListUsers',

@@ -60,7 +60,7 @@ export interface SettingCard {
   title: string;
   description: string;
   controls: SettingControl[];
-  /** Its controls move without the right to edit, too; nothing can be saved then. */
+  /** Its controls can be tried without the right to edit, but not saved. */
   staysUsable?: boolean;
   isOffered?: (company: Company) => boolean;
 }

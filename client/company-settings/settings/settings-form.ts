@@ -21,14 +21,14 @@ export class SettingsForm {
   readonly lacksChannelDays = computed(
     () => this.values().channel_message_ttl_enabled && !this.hasChannelDays(),
   );
-  /** Then nobody could register any more. */
+  /** Only addresses of listed domains may register, and none is listed. */
   readonly lacksDomains = computed(() => this.values()[DOMAIN_RULE] && !this.hasDomains());
-  /** A later change of the normal time may have passed the one of bookmarks. */
+  /** Bookmarks would be deleted before other messages. */
   readonly losesBookmarks = computed(() => {
     const { ttl_content, ttl_marked_content } = this.values();
     return lasting(ttl_marked_content) < lasting(ttl_content);
   });
-  /** Why nothing can be saved, as a translation key. What stands here already may stay, but nothing like it is saved. */
+  /** Why nothing can be saved, as a translation key. The last two hold only for what was changed. */
   readonly obstacle = computed(() => {
     const isNew = (...keys: SettingKey[]) => keys.some((key) => this.changedKeys().includes(key));
     if (this.lacksChannelDays()) return `${TEXTS}.lacksChannelDays`;

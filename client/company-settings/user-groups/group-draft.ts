@@ -182,10 +182,7 @@ export const injectGroupDraft = (): GroupDraft =>
     }),
   );
 
-/**
- * Servers name a taken name in different ways, so where there is a new one, it stands for every refusal that is not known
- * to mean otherwise.
- */
+/** Servers have different codes for a name that is taken. With a new name, every unknown refusal counts as one. */
 function outcomeOf({ isUnanswered, shortMessage }: ApiError, hasNewName: boolean): SaveOutcome {
   if (isUnanswered) return 'unanswered';
   if (shortMessage === 'channel_exists') return 'channelExists';

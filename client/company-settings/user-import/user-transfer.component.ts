@@ -38,7 +38,7 @@ const FINISHED_TIME = 500;
 
 const percent = (part: number, whole: number) => (whole ? Math.round((part / whole) * 100) : 0);
 
-/** The users page's import and export: their progress in the organisation that is shown, the page's own buttons, theirs. */
+/** Starts imports and exports of users, and shows their progress. The page's own buttons stand between. */
 @Component({
   selector: 'app-user-transfer',
   imports: [ButtonComponent, TransferIndicatorComponent, TranslatePipe],

@@ -198,7 +198,7 @@ export class UserWizardComponent {
   });
 
   constructor() {
-    // The button that led to a step has gone with the one before.
+    // The pressed button has gone with the step before, so the new heading takes the focus.
     afterRenderEffect(() => this.heading()?.nativeElement.focus());
   }
 
@@ -280,7 +280,7 @@ export class UserWizardComponent {
       this.manage.matchUsers(users, this.company().id, matchMethod, this.roleToMatch()!.id),
     );
     if (matches instanceof ApiError) {
-      // The request asks by itself only if nothing came, not if the answer could not be read.
+      // The request layer offers another try if no answer came, but not if it cannot be read.
       if (!matches.shortMessage && !this.lifetime.destroyed)
         this.messages.showToastError(GlobalErrorKey.GeneralRequestError);
       return matches;

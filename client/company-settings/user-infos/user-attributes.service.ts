@@ -50,7 +50,7 @@ export class UserAttributesService {
     });
   }
 
-  /** The newest list, which then shows. */
+  /** Loads the list again. The old one shows until the new one is there. */
   async readLatest(): Promise<readonly CompanyUserAttribute[] | ApiError> {
     const { companyId } = this;
     const latest = await firstValueFrom(this.manage.listCompanyUserAttributes(companyId));

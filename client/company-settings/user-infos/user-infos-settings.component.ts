@@ -127,7 +127,7 @@ export class UserInfosSettingsComponent implements UserInfosPage {
     });
   }
 
-  /** What the user takes back is no edit: it would undo the same change of somebody else. */
+  /** Forgets what the user has set back to the stored value: if sent, it would undo the change of somebody else. */
   protected edit({ id }: CompanyUserAttribute, edit: Edit): void {
     const stored = this.stored().find((one) => one.id === id);
     const changes = Object.entries({ ...this.edits()[id], ...edit }).filter(

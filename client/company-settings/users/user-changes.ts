@@ -70,7 +70,7 @@ export async function changeAll<R>(
   return left.length < ids.length ? change(left) : answer;
 }
 
-/** Also an invitation goes, when it is accepted with another account. */
+/** Whether the member no longer exists. Invitations, too, end when they are accepted with another account. */
 export const isGone = (answer: unknown): boolean =>
   answer instanceof ApiError && answer.shortMessage === GONE;
 

@@ -184,7 +184,7 @@ export class UserFormComponent {
   private async save(id: number): Promise<Map<UserPart | 'all', ApiError> | null> {
     const latest = await this.changes.read(id, this.permissions.adminViewCompanyGroups);
     if (latest instanceof ApiError) return new Map([['all', latest]]);
-    // Nobody has edited a new member before.
+    // A new member has no earlier version.
     const opened = this.editMode()
       ? draftOf(this.user(), idsOf(this.groups.items()), this.values.items())
       : latest;

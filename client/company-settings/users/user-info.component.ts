@@ -107,7 +107,7 @@ export class UserInfoComponent {
         key: this.registerKey,
       })[this.view()],
   );
-  /** The control that leads to another view goes with the old one, and would take the focus along. */
+  /** After a change the new view takes the focus, as the control that was pressed has gone with the old one. */
   protected hasChangedView = false;
 
   protected show(view: View): void {

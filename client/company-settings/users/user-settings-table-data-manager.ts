@@ -149,8 +149,8 @@ export class UserSettingsTableDataManager extends LazyTableLoader<User, UserFilt
   }
 
   /**
-   * Names those whom it has, as others may have removed some of them meanwhile, and the rest moved up. It goes on until
-   * a page's worth of rows is there: the table takes a short page for the last one.
+   * Excludes the loaded users by their ids, as their number is no safe offset: others may remove users meanwhile. It goes
+   * on until a page's worth of rows is there: the table takes a short page for the last one.
    */
   private fetchFrom(offset: number, found: User[]): Observable<User[] | ApiError> {
     const excludeUserIds = [...this.items, ...found].map(({ id }) => id);

@@ -2,7 +2,7 @@ import type { FramedDocument } from '../../document-frame/document-frame.compone
 import { putStylesAside } from '../../document-frame/framed-styles';
 import { blockOf, rename, STRUCTURE, unwrap } from './paragraphs';
 
-/** What was copied from a mail is pasted with its styles. Other pages, which could name any type, do not know this one. */
+/** Marks what was copied from a mail, as it keeps its styles. Other pages cannot guess the name. */
 const OWN_TYPE = `application/x-mail-part-${crypto.randomUUID()}`;
 
 const DROPPED = 'head,script,style,template,title,meta,link,svg,object,iframe,select,textarea,button,input';

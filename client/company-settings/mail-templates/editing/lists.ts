@@ -62,7 +62,7 @@ export function outdentItem(item: HTMLElement): void {
   if (outer.matches('li')) {
     const rest = nodesBehind(item);
     if (rest.some(isElement)) (item.appendChild(list.cloneNode()) as Element).append(...rest);
-    // What the outer item says after its list goes along, or it would end up before this one.
+    // What follows the list in the outer item moves along, or it would end up before this item.
     const ending = nodesBehind(list).find((node) => !isBlank(node));
     if (ending && !isBlock(ending)) paragraphOf(ending);
     if (ending) item.append(...nodesBehind(list));

@@ -8,7 +8,7 @@ export const PARAGRAPHS = 'address,blockquote,div,h1,h2,h3,h4,h5,h6,p,pre';
 /** They hold other blocks, and no text of their own. */
 export const STRUCTURE = 'colgroup,dl,ol,table,tbody,tfoot,thead,tr,ul';
 const CONTENT = 'br,hr,img,table';
-/** Their text is not the mail's. */
+/** Their text is not shown. */
 export const UNSEEN = 'script,style,title';
 
 export const isElement = (node?: Node | null): node is HTMLElement => node?.nodeType === Node.ELEMENT_NODE;

@@ -39,7 +39,7 @@ export function leavesIn(range: Range): ChildNode[] {
   return leaves.length ? leaves : [leafAt(range.startContainer, range.startOffset)];
 }
 
-/** Texts at the ends may be covered although only their inside is. */
+/** Whether the range holds the node, or at least all letters of a text. */
 export function isCovered(range: Range, node: Node): boolean {
   const index = [...node.parentNode!.childNodes].indexOf(node as ChildNode);
   const length = isText(node) ? node.length : 0;

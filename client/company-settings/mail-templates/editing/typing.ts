@@ -103,7 +103,7 @@ function remove(range: Range, text: Text): void {
 function join(text: Text, last: HTMLElement, { endContainer, endOffset }: Range): void {
   const first = blockOf(text);
   if (last.matches(STRUCTURE)) {
-    // Nothing of a table can go on in a paragraph. An empty one makes way.
+    // The content of a table cannot move into a paragraph. An empty paragraph is removed.
     if (text.data || !isEmptyLine(lineOf(text))) return;
     const start = document.createRange();
     start.setStart(last, 0);
@@ -117,7 +117,7 @@ function join(text: Text, last: HTMLElement, { endContainer, endOffset }: Range)
   const end = behind.findIndex(isBlock);
   const rest = end < 0 ? behind : behind.slice(0, end);
   const lists = behind.slice(rest.length);
-  // It held an empty paragraph open.
+  // This line break only gave an empty paragraph its height.
   if (rest.length === 1 && rest[0].nodeName === 'BR') rest.pop()!.remove();
   if (isEmptyLine(lineOf(text)) && !first.contains(last) && rest.length) rest[0].before(text);
   else {

@@ -38,8 +38,8 @@ const OWN_HEADERS: readonly [CsvFields, RegExp][] = [
 ];
 
 /**
- * Columns of the exports that the import has no use for; "Contact groups" joins several names in one cell there. Other
- * lists may mean something by such a header, but hardly by three of them.
+ * Columns of the exports that the import has no use for; "Contact groups" joins several names in one cell there. A list
+ * counts as an export if it has three of them.
  */
 const EXPORT_ONLY = [
   /^(creation date|last login|status|validity|registration key|contact groups|role \d+)$/,

@@ -80,13 +80,13 @@ export class ImportFile {
 
 class WrongEncodingError extends Error {}
 
-/** What makes sense as UTF-8 is UTF-8, whatever was chosen. Names with wrong letters would be nobody's. */
+/** Reads the file as UTF-8 if it can be, and otherwise in the chosen encoding. */
 async function readList(file: File, encoding: string): Promise<string> {
   try {
     const text = new TextDecoder('UTF-8', { fatal: true }).decode(await file.arrayBuffer());
     if (!text.includes('\0')) return text;
   } catch {
-    // Then the administrator knows.
+    // It is not UTF-8.
   }
   const text = await readFileAsText(file, encoding);
   if (/[\0\uFFFD]/.test(text)) throw new WrongEncodingError();

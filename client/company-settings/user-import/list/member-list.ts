@@ -21,7 +21,7 @@ export interface ImportMemberList {
   members: ImportMember[];
   /** Rows without last name, with a mistyped address, or with more cells than there are columns. */
   leftOut: ImportMember[];
-  /** Whatever stands in those rows, in any column: theirs may be shifted. */
+  /** All cells of those rows, as their columns may be shifted. */
   leftOutCells: string[];
   /** What the list has columns for. Everything else about a user stays as it is. */
   hasTagColumn: boolean;

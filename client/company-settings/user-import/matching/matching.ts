@@ -91,7 +91,7 @@ export function readMatches(
   const rowOf = (hash: string) => table.valid.get(hash.slice(userHashPrefix.length));
   const rowsOf = (hashes: string[]) => [...new Set(hashes)].flatMap((hash) => rowOf(hash) ?? []);
   const missing = matches.delete.filter((user) => user.id !== administratorId);
-  // Somebody who is missed under the one key may well be listed, with a new name or a corrected ID.
+  // Whoever is missing may be in the list all the same, with a new name or a corrected ID.
   const [anyMark, address] = [marksOf(missing, identify), marksOf(missing, ({ email }) => [email])];
   const isMissed = (row: ImportMember) => anyMark.hasAny(identify(row));
   const isSomebodyElse = (row: ImportMember) => address.hasAny([row.email]);
@@ -118,7 +118,7 @@ export function readMatches(
   };
 }
 
-/** What still holds of a comparison that was reviewed while others went on working. Nothing else comes in. */
+/** The changes of the reviewed comparison that the latest one still has. Others may have worked meanwhile. */
 export function whatStillHolds(reviewed: Comparison, latest: Comparison): Comparison {
   const rows = new Set(reviewed.newUsers);
   const missing = new Set(reviewed.deleteUsers.map(({ id }) => id));
@@ -133,7 +133,7 @@ export function whatStillHolds(reviewed: Comparison, latest: Comparison): Compar
 
 type Person = Pick<ImportMember, 'tag' | 'email' | 'firstName' | 'lastName'>;
 
-/** Whatever may tell who somebody is. */
+/** Everything by which a person may be recognised. */
 const identify = (person: Person) => [person.tag, person.email, getNameHash(person)];
 
 function marksOf<T>(people: readonly T[], read: (person: T) => (string | undefined)[], more: string[] = []) {

@@ -40,7 +40,7 @@ export class PlanRun {
   /** What failed: the names of the groups or people, or else how many users it concerns. */
   readonly failures = new Map<PlanStep, string[]>();
   refusedUsers: UserImportProblem[] = [];
-  /** Something that counts as failed may have been done. */
+  /** A request got no answer: what counts as failed may have been done. */
   hasUnanswered = false;
 
   private readonly groupIds: Map<string, number>;
@@ -89,7 +89,7 @@ export class PlanRun {
     if (!(group instanceof ApiError)) this.groupIds.set(name, group.id);
   }
 
-  /** A server may refuse "sales" beside "Sales". Who is listed under the one must then not lose the other. */
+  /** A server may refuse to create "sales" beside "Sales". Its members then stay in the group that exists. */
   private withoutMisspelt(removals: Map<string, number[]>): Map<string, number[]> {
     const refused = this.failures.get('createGroup') ?? [];
     return new Map(

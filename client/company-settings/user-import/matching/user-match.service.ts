@@ -69,7 +69,7 @@ export class UserMatchService {
     });
   }
 
-  /** Wherever the administrator is by now. */
+  /** Tells the administrator, whichever page is open by now. */
   private report({ failures, refusedUsers, hasUnanswered }: PlanRun, companyName: string): void {
     if (failures.size || refusedUsers.length) {
       const load = () => import('../import-report.component').then((m) => m.ImportReportComponent);

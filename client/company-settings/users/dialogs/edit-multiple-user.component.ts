@@ -165,7 +165,7 @@ export class EditMultipleUserComponent {
   private readonly changes = new UserChanges(this.manage, this.companyId);
   private readonly lifetime = inject(DestroyRef);
 
-  /** Of one person, what they have is shown and edited. To several, something is added. */
+  /** The roles or groups of one person are shown and edited. Several people are given the chosen ones. */
   protected readonly onlyUser = computed(() =>
     this.selectedUsers().length === 1 ? this.selectedUsers()[0] : null,
   );
