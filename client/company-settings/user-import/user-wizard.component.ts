@@ -188,7 +188,7 @@ export class UserWizardComponent {
   });
   protected readonly mayGoOn = computed(() => {
     const conditions: Partial<Record<Step, unknown>> = {
-      import: this.source.file() && !this.source.errorParsing(),
+      import: this.source.file() && !this.source.isReading() && !this.source.errorParsing(),
       importList: !this.isOverLimit(),
       usermatching: this.matchMethod(),
       chooseRole: this.roleToMatch(),

@@ -86,20 +86,10 @@ export class UserAttributesService {
     const { companyId } = this;
     const answer = await firstValueFrom(answer$);
     if (answer instanceof ApiError) {
-      if (answer.isUnanswered) this.refresh(companyId);
+      if (answer.isUnanswered) void this.readLatest();
       return answer;
     }
     if (companyId === this.companyId && this.list.value) this.list.next(apply(this.list.value, answer));
     return true;
-  }
-
-  /** The list stays until a newer one is there. */
-  private refresh(companyId: number): void {
-    if (companyId !== this.companyId) return;
-    if (!this.list.value) return this.reload();
-    this.request?.unsubscribe();
-    this.request = this.manage.listCompanyUserAttributes(companyId).subscribe((answer) => {
-      if (!(answer instanceof ApiError) && companyId === this.companyId) this.list.next(answer);
-    });
   }
 }

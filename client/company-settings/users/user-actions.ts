@@ -53,8 +53,8 @@ export class UserActions {
       [Button.GenerateRegistrationDocument]: () => this.print.printUsersRegistration(users),
       [Button.EditAttributes]: () => this.editAttributes(users),
       [Button.ShowDevice]: () => this.showDevices(users[0]),
-      [Button.ReactivateUser]: () => this.reactivate(users),
-      [Button.DeactivateUser]: () => this.deactivate(users),
+      [Button.ReactivateUser]: () => this.setActive(users, true),
+      [Button.DeactivateUser]: () => this.setActive(users, false),
       [Button.Delete]: () => this.remove(users),
       [Button.ResetTotp]: () => this.resetTotp(users[0]),
     };
@@ -107,43 +107,27 @@ export class UserActions {
     );
   }
 
-  private async deactivate(users: User[]): Promise<void> {
+  private async setActive(users: User[], isActive: boolean): Promise<void> {
+    const texts = `dashboard.companySettings.user.context.${isActive ? 'activate' : 'deactivate'}` as const;
+    const change = isActive ? 'activateUser' : 'deactivateUser';
     await this.dialogs.confirm({
-      title: 'dashboard.companySettings.user.states.deactivate',
-      message:
-        users.length > 1
-          ? 'dashboard.companySettings.user.context.deactivate.warning.plural'
-          : 'dashboard.companySettings.user.context.deactivate.warning.description',
+      title: `dashboard.companySettings.user.states.${isActive ? 'reactivate' : 'deactivate'}`,
+      message: users.length > 1 ? `${texts}.warning.plural` : `${texts}.warning.description`,
       parameters: { userName: users[0].name, usersLength: users.length },
-      confirm: 'dashboard.companySettings.user.context.deactivate.warning.continue',
-      danger: true,
+      confirm: `${texts}.warning.continue`,
+      danger: !isActive,
       action: async () => {
         const answer = await changeAll(this.manage, this.companyId, idsOf(users), (ids) =>
-          firstValueFrom(this.manage.deactivateUser(this.companyId, ids)),
+          firstValueFrom(this.manage[change](this.companyId, ids)),
         );
         this.changed$.next();
         return answer;
       },
-      failure: (answer) =>
-        isGone(answer) ? OUTDATED : 'dashboard.companySettings.user.context.deactivate.failed',
-    });
-  }
-
-  private async reactivate(users: User[]): Promise<void> {
-    await this.dialogs.confirm({
-      title: 'dashboard.companySettings.user.states.reactivate',
-      message:
-        users.length > 1
-          ? 'dashboard.companySettings.user.context.activate.warning.plural'
-          : 'dashboard.companySettings.user.context.activate.warning.description',
-      parameters: { userName: users[0].name, usersLength: users.length },
-      confirm: 'dashboard.companySettings.user.context.activate.warning.continue',
-      action: async () => {
-        const answer = await changeAll(this.manage, this.companyId, idsOf(users), (ids) =>
-          firstValueFrom(this.manage.activateUser(this.companyId, ids)),
-        );
-        this.changed$.next();
-        return answer;
+      failure: (answer) => {
+        if (isGone(answer)) return OUTDATED;
+        return isActive
+          ? 'globalError.RequestFailed.title'
+          : 'dashboard.companySettings.user.context.deactivate.failed';
       },
     });
   }

@@ -27,7 +27,6 @@ export class ImportFile {
   readonly errorParsing = signal<{ code: UserImportErrorCode; row?: number } | null>(null);
 
   private rows: string[][] = [];
-  private chosen?: File;
   private newestReading = 0;
 
   constructor(private readonly attributes: () => readonly CompanyUserAttribute[]) {}
@@ -35,8 +34,8 @@ export class ImportFile {
   /** Reads the first CSV file among those dropped or picked. */
   async onFilesChanged(files: readonly File[]): Promise<void> {
     const reading = ++this.newestReading;
-    const file = (this.chosen = files.find(({ name }) => /\.csv$/i.test(name)));
-    this.file.set(null);
+    const file = files.find(({ name }) => /\.csv$/i.test(name)) ?? null;
+    this.file.set(file);
     this.errorParsing.set(!file && files.length ? { code: UserImportErrorCode.WrongFormat } : null);
     this.isReading.set(!!file);
     if (!file) return;
@@ -45,7 +44,6 @@ export class ImportFile {
       .catch((error: unknown) => ({ error }));
     if (reading !== this.newestReading) return;
     this.isReading.set(false);
-    this.file.set(file);
     if ('error' in rows) return this.refuse(rows.error);
     if (!rows.length) return this.refuse();
     this.rows = rows.slice(1);
@@ -54,7 +52,8 @@ export class ImportFile {
 
   setEncoding(encoding: string): void {
     this.selectedEncoding.set(encoding);
-    if (this.chosen) void this.onFilesChanged([this.chosen]);
+    const file = this.file();
+    if (file) void this.onFilesChanged([file]);
   }
 
   /** The rows as the mapping reads them, or null with `errorParsing` set. */
