@@ -44,7 +44,7 @@ const detailsOf = (entry: AuditLogEntry) =>
     TablePageComponent,
   ],
   templateUrl: './audit-log.component.html',
-  styleUrls: ['../table-page.css', './audit-log.component.css'],
+  styleUrl: './audit-log.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class AuditLogComponent implements AuditLogPage {

@@ -42,7 +42,6 @@ const T = 'dashboard.companySettings.backup.confirmation';
       </app-table>
     </app-table-page>
   `,
-  styleUrl: '../table-page.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class BackupComponent implements BackupPage {

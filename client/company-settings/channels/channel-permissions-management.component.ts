@@ -93,7 +93,6 @@ const { Members, Managers, MembersOnly } = ManageChannelMembersFilter;
       </app-modal-footer>
     </app-modal>
   `,
-  styleUrl: '../table-page.css',
   styles: `
     .tools {
       display: grid;

@@ -13,11 +13,8 @@ import { DialogMessageKind, GlobalDialogMessageService } from '@core/dialogs/glo
 import { ChannelTypeEnum, type Chat } from '@core/models/chats/chat';
 import { ApiError } from '@core/request/api-error';
 import { injectQuery } from '@core/request/query';
-import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
-import { ButtonListComponent } from '@kit/lists/button-list.component';
-import { type FilterMenu, type FilterResult, OptionsListComponent } from '@kit/lists/options-list.component';
+import type { FilterMenu } from '@kit/lists/options-list.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
@@ -27,6 +24,7 @@ import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
+import { TableToolsComponent } from '../table-tools.component';
 import {
   channelButtons,
   ChannelSettingsTableButtons as Button,
@@ -76,18 +74,14 @@ const isManagedElsewhere = ({ groupId, ldapName }: Chat): boolean => !!(groupId 
   selector: 'app-channels-settings',
   imports: [
     AddButtonComponent,
-    ButtonListComponent,
     FormatDatePipe,
-    IconButtonComponent,
-    OptionsListComponent,
-    SearchInputComponent,
     TableCellDirective,
     TableComponent,
     TablePageComponent,
+    TableToolsComponent,
     TranslatePipe,
   ],
   templateUrl: './channel-settings.component.html',
-  styleUrl: './channel-settings.component.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class ChannelSettingsComponent implements ChannelTableHost {
@@ -102,12 +96,11 @@ export class ChannelSettingsComponent implements ChannelTableHost {
   protected readonly filterMenus = filterMenus;
   protected readonly table = new ChannelSettingsTableDataManager(this, this.manage);
   protected readonly channelsCount = signal<number | null>(null);
-  protected readonly showFilter = signal(false);
-  protected readonly numSelectedFilters = signal(0);
   protected readonly selectedChannels = signal<Chat[]>([]);
 
   protected readonly selectionButtons = computed(() => {
     const channels = this.selectedChannels();
+    if (!channels.length) return [];
     const { adminEditChannels, adminDeleteChannels } = this.permissions();
     const areAlike = channels.every(
       ({ channelType, visible }) => channelType === ChannelTypeEnum.Closed && visible === channels[0].visible,
@@ -158,11 +151,6 @@ export class ChannelSettingsComponent implements ChannelTableHost {
       [Button.Delete]: () => this.delete(channels),
     };
     void actions[button]();
-  }
-
-  protected filtersChanged({ values, count }: FilterResult): void {
-    this.numSelectedFilters.set(count);
-    this.table.setFilters({ channelType: values['channelType'], visible: values['visible'] });
   }
 
   protected async create(): Promise<void> {

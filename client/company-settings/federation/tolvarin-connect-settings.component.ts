@@ -63,7 +63,6 @@ const T = 'dashboard.companySettings.tolvarinConnect.confirmation';
       </app-table>
     </app-table-page>
   `,
-  styleUrl: '../table-page.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class TolvarinConnectSettingsComponent implements FederationPage {

@@ -44,7 +44,6 @@ const FAULTS = ['error', 'connection_failed', 'invalid_credentials', 'missing_us
     TablePageComponent,
   ],
   templateUrl: './ldap-settings.component.html',
-  styleUrl: '../table-page.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class LdapSettingsComponent implements LdapPage {

@@ -47,7 +47,7 @@ const LEAST_SCORE = 0.3;
         @for (card of shownCards(); track card.id) {
           <app-setting-card [card]="card" [form]="form" [mayEdit]="mayEdit()" />
         } @empty {
-          <p empty>{{ 'dashboard.companySettings.settings.empty' | translate }}</p>
+          <p class="empty-state">{{ 'dashboard.companySettings.settings.empty' | translate }}</p>
         }
       } @else if (hasFailed()) {
         <app-load-failed (retry)="load()" />
@@ -74,7 +74,6 @@ const LEAST_SCORE = 0.3;
       </ng-container>
     </app-settings-page>
   `,
-  styleUrl: '../table-page.css',
   styles: ':host { display: contents; }',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })

@@ -2,11 +2,7 @@ import { ChangeDetectionStrategy, Component, DestroyRef, inject, signal } from '
 import { ManageService } from '@api/manage/manage.service';
 import { UserGroup } from '@core/models/people/user-group';
 import { isUnanswered } from '@core/request/api-error';
-import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum } from '@kit/icon/icon-table';
-import { ButtonListComponent, type TableButton } from '@kit/lists/button-list.component';
-import { type FilterResult, OptionsListComponent } from '@kit/lists/options-list.component';
 import { injectDialogs } from '@kit/modal/dialogs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
@@ -15,6 +11,7 @@ import { TableComponent } from '@kit/table/table.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
+import { TableToolsComponent } from '../table-tools.component';
 import {
   groupFilters,
   type GroupRow,
@@ -28,44 +25,8 @@ const TEXTS = 'dashboard.companySettings.userGroups';
 /** The organisation's contact groups. */
 @Component({
   selector: 'app-user-groups-settings',
-  imports: [
-    AddButtonComponent,
-    ButtonListComponent,
-    IconButtonComponent,
-    OptionsListComponent,
-    SearchInputComponent,
-    TableComponent,
-    TablePageComponent,
-    TranslatePipe,
-  ],
+  imports: [AddButtonComponent, TableComponent, TablePageComponent, TableToolsComponent, TranslatePipe],
   templateUrl: './user-groups-settings.component.html',
-  styles: `
-    .bulk {
-      display: flex;
-      align-items: center;
-      gap: var(--space-2);
-      height: var(--target);
-      padding-inline: var(--space-4) var(--space-2);
-      border-radius: var(--radius-full);
-      background: var(--chosen);
-      font: var(--type-label);
-    }
-
-    app-options-list {
-      flex-basis: 100%;
-    }
-
-    /* Hidden rather than removed: it keeps the chosen values. */
-    app-options-list.closed {
-      display: none;
-    }
-
-    [empty] {
-      padding: var(--space-6);
-      color: var(--text-faint);
-      text-align: center;
-    }
-  `,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class UserGroupsSettingsComponent implements UserGroupsPage {
@@ -78,14 +39,12 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
   protected readonly filters = groupFilters;
   protected readonly tableManager = new UserGroupsSettingsTableDataManager(this, this.manage);
   protected readonly selectedUserGroups = signal<UserGroup[]>([]);
-  protected readonly showFilter = signal(false);
-  protected readonly numSelectedFilters = signal(0);
-  protected readonly bulkButtons: TableButton<UserGroup[]>[] = [
+  protected readonly bulkButtons = [
     {
       id: UserGroupsSettingsButtons.Delete,
       displayString: `${TEXTS}.deleteGroups.title`,
       icon: IconBaseEnum.Delete,
-      callbackFn: (groups) => void this.askToDelete(groups),
+      callbackFn: () => void this.askToDelete(this.selectedUserGroups()),
     },
   ];
 
@@ -114,11 +73,6 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
 
   protected selectedItemsChanged(rows: TableRow<GroupRow>[]): void {
     this.selectedUserGroups.set(rows.map(({ data }) => data.group));
-  }
-
-  protected filtersChanged({ values, count }: FilterResult): void {
-    this.numSelectedFilters.set(count);
-    this.tableManager.setFilters(values);
   }
 
   /** However a form was left, a part of it may have been saved. */

@@ -64,7 +64,6 @@ const DELETION = 'dashboard.companySettings.userStatus.deleteStatus';
       </app-table>
     </app-table-page>
   `,
-  styleUrl: '../table-page.css',
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class UserStatsSettingsComponent implements UserStatsPage {

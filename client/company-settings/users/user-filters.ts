@@ -10,7 +10,6 @@ export function filterMenus(
   roles: readonly Role[],
   groups: readonly UserGroup[],
   edition: string,
-  chosen: UserFilters | null,
 ): FilterMenu[] {
   const menu = (key: keyof UserFilters, header: string, options: FilterMenu['options']): FilterMenu => ({
     key,
@@ -18,7 +17,6 @@ export function filterMenus(
     options,
     placeholder: `${TEXTS}.placeholder`,
     multiple: key === 'roles' || key === 'groups',
-    default: chosen?.[key],
   });
   return [
     menu('status', `${TEXTS}.label.status`, [

@@ -20,12 +20,9 @@ import { isNarrow } from '@core/services/current-window-width';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ActiveSidebarTypeEnum } from '@core/store/active-sidebar';
 import { selectActiveCompany } from '@core/store/companies';
-import { IconButtonComponent } from '@kit/button/icon-button.component';
-import { SearchInputComponent } from '@kit/controls/search-input.component';
 import { IconBaseEnum as Icon } from '@kit/icon/icon-table';
 import { RightSidebarService } from '@kit/layout/right-sidebar.service';
 import { loadedList } from '@kit/lists/loaded-list';
-import { type FilterResult, OptionsListComponent } from '@kit/lists/options-list.component';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
@@ -36,6 +33,7 @@ import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
 import { EMPTY, startWith, switchMap } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
+import { TableToolsComponent } from '../table-tools.component';
 import { UserTransferComponent } from '../user-import/user-transfer.component';
 import { selectActiveSidebarUser, SetActiveSidebarUserAction } from './active-sidebar-user';
 import { UserActions } from './user-actions';
@@ -43,7 +41,6 @@ import { filterMenus } from './user-filters';
 import {
   UserSettingsTableButtons as Button,
   UserSettingsTableDataManager,
-  type UserFilters,
 } from './user-settings-table-data-manager';
 import { mayDeactivate, mayReactivate } from './user-state';
 import { UserStatusComponent, UserValidityComponent } from './user-state.component';
@@ -53,13 +50,11 @@ import { UserStatusComponent, UserValidityComponent } from './user-state.compone
   selector: 'app-user-settings',
   imports: [
     AddButtonComponent,
-    IconButtonComponent,
-    OptionsListComponent,
     RoleNamePipe,
-    SearchInputComponent,
     TableCellDirective,
     TableComponent,
     TablePageComponent,
+    TableToolsComponent,
     TranslatePipe,
     UserStatusComponent,
     UserTransferComponent,
@@ -98,8 +93,6 @@ export class UserSettingsComponent {
   protected readonly selectedUsers = signal<User[]>([]);
   protected readonly showLess = signal(false);
   protected readonly showFilter = signal(false);
-  protected readonly filterCount = signal(0);
-  private readonly filters = signal<UserFilters | null>(null);
   private readonly sidebarUser = this.store.selectSignal(selectActiveSidebarUser);
   private readonly activeCompany = this.store.selectSignal(selectActiveCompany);
   private readonly roles = loadedList(() =>
@@ -110,7 +103,7 @@ export class UserSettingsComponent {
   );
 
   protected readonly filtersList = computed(() =>
-    filterMenus(this.roles.items(), this.groups.items(), this.edition, this.filters()),
+    filterMenus(this.roles.items(), this.groups.items(), this.edition),
   );
   protected readonly mayCreate = computed(
     () =>
@@ -122,10 +115,11 @@ export class UserSettingsComponent {
   });
   protected readonly bulkActions = computed(() => {
     const users = this.selectedUsers();
-    const action = (icon: Icon, label: string, button: Button) => ({
+    const action = (icon: Icon, displayString: string, id: Button) => ({
+      id,
       icon,
-      label,
-      run: () => this.actions.run(button, users),
+      displayString,
+      callbackFn: () => this.actions.run(id, users),
     });
     return [
       action(Icon.Calendar, 'dashboard.companySettings.user.context.edit.validity', Button.Calendar),
@@ -175,12 +169,6 @@ export class UserSettingsComponent {
 
   protected select(rows: TableRow<User>[]): void {
     this.selectedUsers.set(rows.map(({ data }) => data));
-  }
-
-  protected filter({ values, count }: FilterResult): void {
-    this.filters.set(values);
-    this.filterCount.set(count);
-    this.table.setFilters(values);
   }
 
   /** Table, count and sidebar all show what the server says after a change. */
