@@ -116,8 +116,8 @@ function markInNumber(state: StateInline, silent: boolean): boolean {
 const languageOf = (info: string): string => info.trim().split(/\s/)[0];
 
 /**
- * A single word behind the opening marks names the language of what follows. Anything else there was meant to be read, even
- * if its first word chooses the colours.
+ * The text of a code block. A single word behind the opening marks names its language and is left out. Several words are
+ * a line of the text, although the first one still chooses the colours.
  */
 function codeOf({ info, content }: Token): string {
   const words = info.trim();
@@ -152,7 +152,7 @@ const paragraph =
     while (next < endLine && !endsAt(next)) next++;
 
     const lines = state.getLines(startLine, next, 0, false);
-    // These two begin a line for a pattern, but not for the parser. Thousands of them would be searched again and again.
+    // Not U+2028 and U+2029: a pattern takes them for line ends, the parser does not, and thousands would take long.
     const content = lines.replace(/^[^\S\u2028\u2029]*[\r\n]/gm, (gap) =>
       emptyLine.repeat(gap.split('\n').length - 1),
     );

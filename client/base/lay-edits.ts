@@ -88,7 +88,7 @@ function isMoved(parts: Parts, former: Parts): boolean {
 }
 
 function choose([opened, wanted, latest, triedFrom, tried]: Sides, dispute: () => void): unknown {
-  // An attempt says nothing more once the form has opened the record anew.
+  // What an earlier attempt has stored counts as opened, unless the form has read the record anew since.
   const former = isSame(tried, latest) && isSame(triedFrom, opened) ? latest : opened;
   if (isSame(wanted, latest) || isSame(wanted, former)) return latest;
   if (!isSame(latest, former)) dispute();

@@ -1,10 +1,10 @@
-/** As long as a user waits for a screen of which nothing is there yet. */
+/** How long background work waits after the user has opened a screen. */
 const HELD_MS = 500;
 let heldUntil = 0;
 
 /**
- * Runs what can wait once the page has nothing better to do, or after two seconds. A page that waits for an answer is
- * idle too, so whoever opens a screen holds such work back for a moment more.
+ * Runs background work once the page is idle, or after two seconds. A page is idle also while it waits for a server's
+ * answer, so code that opens a screen calls `holdIdleWork`.
  */
 export function whenIdle(work: () => void): void {
   const start = () => {
@@ -16,10 +16,10 @@ export function whenIdle(work: () => void): void {
   else setTimeout(start, 100);
 }
 
-/** Long work goes from one of these moments to the next. */
+/** Long background work awaits this between its steps. */
 export const idleMoment = (): Promise<void> => new Promise(whenIdle);
 
-/** The idle moments that follow belong to what the user has just asked for. */
+/** Holds background work back for a moment, in favour of what the user has just asked for. */
 export function holdIdleWork(): void {
   heldUntil = performance.now() + HELD_MS;
 }

@@ -64,7 +64,7 @@ export interface PubKeyEncryptedJWK<E = DataEncoding.BASE64> {
 }
 
 const ITERATIONS = 650_000;
-/** Whoever names more only wants the device to be busy for minutes. */
+/** A record that names more rounds would only keep the device busy for minutes. */
 const MAX_ITERATIONS = 10_000_000;
 const SALT_LENGTH = 16;
 const CIPHER = 'aes-256-cbc';

@@ -91,7 +91,7 @@ export function computePushUrl(baseUrl: string): string {
   if (pushUrl && withoutEnd(baseUrl) === withoutEnd(apiBaseUrl)) return pushUrl;
   const [, scheme = 'https://', place] = /^([a-z][a-z\d+.-]*:\/\/)?([^/?#]*)/i.exec(baseUrl)!;
   const [, domain] = /^[^.:[]*\.([^:]*[a-z][^:]*)/i.exec(place) ?? [];
-  // Beside a number or a plain name lies no other: what answers there answers for everything.
+  // An IP address or a plain host name has no domain to put "push" before: that server takes the push connection, too.
   return domain ? `https://push.${domain}` : scheme + place;
 }
 

@@ -30,7 +30,7 @@ declare global {
 
 const connectionOptions = { timeout: 5000, reconnectionDelay: 1000, forceNew: true };
 const heartbeatTime = 300_000;
-/** A slow line may need longer than the first attempts wait; a lost request is better soon made again. */
+/** The first attempts wait less: most that fail have lost their request. Later ones give a slow line more time. */
 const longestAttempt = 20_000;
 /** A line that has not answered for so long is dead, although the library may wait for another minute. */
 const silenceTime = 10_000;
@@ -41,7 +41,7 @@ const proofTime = 6000;
 /** How long a caller waits for an answer. Then it asks the server in another way. */
 const patience = 1500;
 const bannerTime = 10_000;
-/** An event may have been on its way when the line broke, with others after it already here. */
+/** How far before the break events are fetched again: a later event may have arrived while an earlier one was lost. */
 const deliveryTime = 10_000;
 /** Waits before asking whether the server knows us: it may still be looking the session up. */
 const identityChecks = [0, 500, 1000, 2000, 4000, 8000];

@@ -52,7 +52,7 @@ export class KeyMaker {
     if (!own || !userInfo || this.upload.pendingFor(userInfo.id)) return false;
     const stored = await firstValueFrom(this.api.getPrivateKey('encryption', 'pem'));
     if (stored instanceof ApiError) return false;
-    // That device may have broken off, and never go on.
+    // The server has forgotten the old keys, and the other device may never store its new ones.
     if (!stored) return true;
     const present = await SubtleCryptoWrapper.RSA_OAEP_publicKeyFromPem(stored.publicKey);
     return !(await SubtleCryptoWrapper.compareRSA_PublicKeys(own, present));
@@ -84,7 +84,7 @@ export class KeyMaker {
         password,
       );
       done(Step.EncryptingEncKey);
-      // Not before: whoever closes the page while keys are made would lock out their other devices.
+      // Only now: if the user closed the page while keys are made, the lock would keep their other devices from making any.
       const locked = await firstValueFrom(this.api.lockKeyGeneration());
       if (locked !== true) return lockErrorOf(locked);
       const lateRefusal = await this.findOtherKeys(earlier, replaced);
