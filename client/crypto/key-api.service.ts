@@ -2,13 +2,12 @@ import type {
   DeviceKeysJson,
   DeviceListJson,
   DeviceMessageJson,
-  MissingKeyJson,
   OneTimeKeysJson,
   PublicKeyJson,
 } from '@base/protocol/keys';
 import { Injectable, inject } from '@angular/core';
 import { type KeyPairEntry, type MasterKeyEntry, privateKeyField } from '@base/crypto/user-keys';
-import { type Json, type Loose, integer, listOfValues, text } from '@core/models/reading';
+import { type Json, type Loose, integer, listOf, listOfValues, text } from '@core/models/reading';
 import { type KeyFormat, RSAKeyModel, type RSAKeyType } from '@core/models/keys/rsa-key';
 import { ApiError, required } from '@core/request/api-error';
 import { BaseApiService, json, RetryStrategy } from '@core/request/base-api.service';
@@ -17,7 +16,7 @@ import { DeviceEncryption } from './device-encryption';
 import {
   type D2DMessage,
   type KeyBackupRecord,
-  type MissingKey,
+  MissingKey,
   type MissingKeys,
   type MxDeviceKeys,
   MxKeyUploadType,
@@ -129,8 +128,8 @@ export class KeyApiService extends BaseApiService {
   /** The chats whose key one member lacks, or every member who lacks one. */
   getMissingKeys(userId?: number): Observable<MissingKeys | ApiError> {
     return this.call('/security/get_missing_keys', { user_id: userId }, ({ content }) => ({
-      channels: listOfValues<Loose<MissingKeyJson>>(content?.channels).map(readMissingKey),
-      conversations: listOfValues<Loose<MissingKeyJson>>(content?.conversations).map(readMissingKey),
+      channels: listOf(MissingKey, content?.channels),
+      conversations: listOf(MissingKey, content?.conversations),
     }));
   }
 
@@ -326,14 +325,4 @@ function readPublicKey(sent: Loose<PublicKeyJson>): UserPublicKey {
   return sent.type === 'signing'
     ? { ...key, publicKeyCASignature: text(sent.public_key_ca_signature) }
     : { ...key, publicKeySignature: text(sent.public_key_signature) };
-}
-
-function readMissingKey(sent: Loose<MissingKeyJson>): MissingKey {
-  return {
-    id: integer(sent.id) ?? 0,
-    unique_identifier: text(sent.unique_identifier),
-    key: text(sent.key),
-    foreign_user_id: integer(sent.foreign_user_id),
-    foreign_public_key: text(sent.foreign_public_key),
-  };
 }

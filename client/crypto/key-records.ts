@@ -1,4 +1,5 @@
-import type { DeviceMessageJson } from '@base/protocol/keys';
+import type { DeviceMessageJson, MissingKeyJson } from '@base/protocol/keys';
+import { integer, integerOrZero, modelOf, text } from '@core/models/reading';
 
 export type { SessionKeyJson as KeyBackupRecord } from '@base/protocol/keys';
 
@@ -17,15 +18,15 @@ export interface UserPublicKey {
 }
 
 /** A chat whose key another member lacks. */
-export interface MissingKey {
-  id: number;
-  unique_identifier: string;
+export class MissingKey extends modelOf<MissingKeyJson>()({
+  id: integerOrZero,
+  unique_identifier: text,
   /** The signed-in user's own wrapped copy. */
-  key: string;
-  foreign_user_id: number | null;
+  key: text,
+  foreign_user_id: integer,
   /** PEM; vouched for by nobody. */
-  foreign_public_key: string;
-}
+  foreign_public_key: text,
+}) {}
 
 export interface MissingKeys {
   channels: MissingKey[];

@@ -1,20 +1,13 @@
 import type { CompanyJson } from '@base/protocol/companies';
-import type { CompanySettings, PasswordRestrictions } from '@core/models/company/company';
-import { integerOr, text, type Loose } from '@core/models/reading';
+import type { Company, CompanySettings, PasswordRestrictions } from '@core/models/company/company';
+import { integerOrZero, modelOf, text } from '@core/models/reading';
 
 /** An organisation in the list of all that the server holds. */
-export class CompanySummary {
-  id = 0;
-  name = '';
-  users = { active: 0, created: 0 };
-
-  deserialize(json: Loose<CompanyJson>): this {
-    this.id = integerOr(json.id, 0);
-    this.name = text(json.name);
-    this.users = json.users ?? this.users;
-    return this;
-  }
-}
+export class CompanySummary extends modelOf<CompanyJson>()({
+  id: integerOrZero,
+  name: text,
+  users: (sent): Company['users'] => sent ?? { active: 0, created: 0 },
+}) {}
 
 export interface CompanyChanges {
   managerId: number;

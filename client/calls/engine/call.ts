@@ -2,27 +2,19 @@ import type { CallJson, TurnServerJson } from '@base/protocol/calls';
 import type { ByteSource } from '@base/crypto/constants';
 import { InternalCallState } from '@core/models/calls/call-state';
 import { User } from '@core/models/people/user';
-import { integerOr, type Loose, text, timeOrNone } from '@core/models/reading';
+import { integerOr, type Loose, modelOf, text, timeOrNone } from '@core/models/reading';
 import { closeStream } from '@widgets/media/device-stream';
 import { CallDirection, type CallStatus, CallType } from './call-enums';
 
 export type Candidates = Map<string, RTCIceCandidateInit>;
 
-export class TurnServer {
+export class TurnServer extends modelOf<TurnServerJson>()({
   /** With its scheme, without a port. */
-  stunTurnUrl = '';
-  port = '';
-  username = '';
-  password = '';
-
-  deserialize(json: Loose<TurnServerJson>): this {
-    this.stunTurnUrl = text(json.stun_turn_url);
-    this.port = String(json.port);
-    this.username = text(json.username);
-    this.password = text(json.password);
-    return this;
-  }
-
+  stunTurnUrl: text,
+  port: text,
+  username: text,
+  password: text,
+}) {
   get iceServer(): RTCIceServer {
     const address = `${this.stunTurnUrl}:${this.port}`;
     return {

@@ -104,15 +104,17 @@ export const modelOf =
         ? [field, StringUtils.camelCaseToUnderscore(field), reader]
         : [field, ...(reader as [string, Reader])],
     );
-    const read = (json: Json) =>
-      Object.fromEntries(fields.map(([field, name, reader]) => [field, reader(json?.[name])]));
+    const read = (model: Json, json: Json): Json => {
+      for (const [field, name, reader] of fields) model[field] = reader(json?.[name]);
+      return model;
+    };
     return class {
       constructor() {
-        Object.assign(this, read(null));
+        read(this, null);
       }
 
       deserialize(json: Json): this {
-        return json ? Object.assign(this, read(json)) : this;
+        return json ? read(this, json) : this;
       }
     } as never;
   };

@@ -7,7 +7,7 @@ import { isKeyOfChat } from '@core/storage/seen-encryption';
 import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { ChatFinder } from './chat-finder';
 import { KeyHandlerService } from './key-handler.service';
-import type { MissingKeys } from '../key-records';
+import { MissingKey, type MissingKeys } from '../key-records';
 import { startDevice } from '../testing/device';
 import { KeyServer } from '../testing/key-server';
 import { UnsignedReceiversService } from './unsigned-receivers.service';
@@ -47,14 +47,14 @@ afterAll(() => vi.restoreAllMocks());
 
 async function entry({ secret = accessKey, ...changes }: { secret?: typeof accessKey } = {}) {
   const publicKey = (await device.encryption.getPublicEncKey())!;
-  return {
+  return new MissingKey().deserialize({
     id: 3,
     unique_identifier: 'unique',
     key: await csw.encryptRSA_OAEP(publicKey, secret, DataEncoding.BASE64),
     foreign_user_id: MEMBER,
     foreign_public_key: fallbackPem,
     ...changes,
-  };
+  });
 }
 
 describe('handing over a chat key', () => {
@@ -116,7 +116,7 @@ describe('handing over a chat key', () => {
     onTestFinished(() => keys.forEach((key, name) => server.keys.set(name, key)));
     forget();
     const sent = [1, 2, 3].map(async (id) =>
-      handler.sendKeys({ ...(await entry()), id }, ChatTypeEnum.Channel),
+      handler.sendKeys(Object.assign(await entry(), { id }), ChatTypeEnum.Channel),
     );
     await vi.waitFor(() => expect(wrapped).toHaveBeenCalledTimes(3), 20_000);
     await Promise.all(wrapped.mock.results.map(({ value }) => value));
