@@ -67,8 +67,7 @@ function contentPolicy(nonce?: string, framed: readonly string[] = []): string {
     "script-src 'self' 'wasm-unsafe-eval'",
     "worker-src 'self' blob:",
     `style-src 'self'${nonce ? ` 'nonce-${nonce}'` : ''}`,
-    // The client asks whether the whiteboard is there.
-    [`connect-src 'self' https: wss: ${local} ws://localhost:* ws://127.0.0.1:*`, ...framed].join(' '),
+    `connect-src 'self' https: wss: ${local} ws://localhost:* ws://127.0.0.1:*`,
     `img-src 'self' data: blob: https: ${local}`,
     `media-src 'self' data: blob: https: ${local}`,
     "font-src 'self' data:",

@@ -15,13 +15,7 @@ test('switching a tool changes the navigation and the routes of everybody', asyn
   server,
 }) => {
   await signIn(otherPage, demoAccounts[1]);
-  // The service is away.
-  await otherPage.route('**/authenticate/**', (route) => route.abort());
   await area(otherPage, 'Whiteboards').click();
-  await expect(otherPage.getByRole('alert')).toContainText('could not be loaded');
-  await expect(otherPage.locator('iframe')).toHaveCount(0);
-  await otherPage.unrouteAll();
-  await press(otherPage, 'Retry');
   await expect(otherPage.frameLocator('iframe').getByRole('heading')).toHaveText('Local whiteboard');
   await expect(area(otherPage, 'Marketplace')).toHaveCount(0);
 

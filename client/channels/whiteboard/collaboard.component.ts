@@ -1,13 +1,10 @@
 import {
   ChangeDetectionStrategy,
   Component,
-  DestroyRef,
   type ElementRef,
   computed,
   effect,
   inject,
-  signal,
-  untracked,
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
@@ -16,8 +13,6 @@ import { settings } from '@core/environment/settings';
 import { MarketplaceToolsEnum } from '@base/protocol/companies';
 import { IconButtonComponent } from '@kit/button/icon-button.component';
 import { IconComponent } from '@kit/icon/icon.component';
-import { LoadFailedComponent } from '@kit/panels/load-failed.component';
-import { ServerLine } from '@kit/panels/server-line';
 import {
   ChatMessagesSidebarService,
   ChatSidebarType,
@@ -27,12 +22,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { leaveWithoutTool } from '../extensions/marketplace-tool';
 import { mayBeFramed } from './board-address';
 
-const LONGEST_WAIT = 15_000;
-
 /** The open board in a frame; without one, the sign-in page of the whiteboard service. */
 @Component({
   selector: 'app-collaboard',
-  imports: [IconButtonComponent, IconComponent, LoadFailedComponent, TranslatePipe],
+  imports: [IconButtonComponent, IconComponent, TranslatePipe],
   template: `
     @if (collaboard(); as board) {
       <header>
@@ -52,20 +45,18 @@ const LONGEST_WAIT = 15_000;
         />
       </header>
     }
-    @if (isAway()) {
-      <app-load-failed [class.alone]="!shown().length" (retry)="open(boardLink(), true)" />
-    }
     <!-- A new frame for each address: changing its source would add to the window's history. -->
-    @for (board of shown(); track board) {
-      <iframe
-        #frame
-        sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-downloads"
-        referrerpolicy="no-referrer"
-        [title]="collaboard()?.name || ('dashboard.navigation.titles.collaboard' | translate)"
-      ></iframe>
-    }
-    @if (!boardLink()) {
-      <p>{{ 'dashboard.collaboard.notConfigured' | translate }}</p>
+    @for (address of [boardLink()]; track address) {
+      @if (address) {
+        <iframe
+          #frame
+          sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-downloads"
+          referrerpolicy="no-referrer"
+          [title]="collaboard()?.name || ('dashboard.navigation.titles.collaboard' | translate)"
+        ></iframe>
+      } @else {
+        <p>{{ 'dashboard.collaboard.notConfigured' | translate }}</p>
+      }
     }
   `,
   styles: `
@@ -98,10 +89,6 @@ const LONGEST_WAIT = 15_000;
       border: 0;
     }
 
-    .alone {
-      margin: auto;
-    }
-
     p {
       margin: auto;
       padding: var(--space-6);
@@ -113,8 +100,6 @@ const LONGEST_WAIT = 15_000;
 export class CollaboardComponent {
   protected readonly channels = inject(ChannelsService);
   private readonly sidebar = inject(ChatMessagesSidebarService);
-  private readonly lifetime = inject(DestroyRef);
-  private readonly line = inject(ServerLine);
 
   protected readonly collaboard = toSignal(this.channels.openCollaboard$, { requireSync: true });
   private readonly panel = toSignal(this.sidebar.activeSidebar$, { requireSync: true });
@@ -124,50 +109,18 @@ export class CollaboardComponent {
   protected readonly boardLink = computed(() =>
     [this.collaboard()?.link ?? '', settings().collaboardUrl].find((link) => mayBeFramed(link)),
   );
-  protected readonly isAway = signal(false);
-  /** The board in the frame, if there is one. */
-  protected readonly shown = signal<{ address: string }[]>([]);
   private readonly frame = viewChild<ElementRef<HTMLIFrameElement>>('frame');
 
   constructor() {
     leaveWithoutTool(MarketplaceToolsEnum.Collaboard, () => this.channels.closeCollaboard());
-    effect(() => {
-      const address = this.boardLink();
-      untracked(() => void this.open(address));
-    });
     // Angular binds a frame's source only through a bypass of its sanitiser; `mayBeFramed` is the check here.
     effect(() => {
       const frame = this.frame()?.nativeElement;
-      if (frame && !frame.src) frame.src = this.shown()[0].address;
+      if (frame && !frame.src) frame.src = this.boardLink()!;
     });
-  }
-
-  /** Asks first whether the board's server answers, as a frame does not tell when it could not load. */
-  protected async open(address: string | undefined, isRetry = false): Promise<void> {
-    this.isAway.set(false);
-    this.shown.set([]);
-    if (!address) return;
-    const isThere = !this.line.isInterrupted && (await answers(address));
-    if (this.lifetime.destroyed || address !== this.boardLink()) return;
-    this.isAway.set(!isThere);
-    // Some servers refuse this question and yet show their boards.
-    if (isThere || (isRetry && !this.line.isInterrupted)) this.shown.set([{ address }]);
   }
 
   protected toggleSize(): void {
     this.sidebar.setSidebar(this.isMaximized() ? ChatSidebarType.CollaboardList : null);
   }
 }
-
-/** Whether there is an answer. What it says cannot be read from another site. */
-const answers = (address: string): Promise<boolean> =>
-  fetch(address, {
-    method: 'HEAD',
-    mode: 'no-cors',
-    credentials: 'omit',
-    referrerPolicy: 'no-referrer',
-    signal: AbortSignal.timeout(LONGEST_WAIT),
-  }).then(
-    () => true,
-    () => false,
-  );

@@ -142,13 +142,6 @@ export class SurveyDetailComponent {
         this.messages
           .showToastWithHtml(DialogMessageKind.success, 'dashboard.surveys.surveyDetail.answered')
           .subscribe();
-      const open = this.entries().flatMap(({ choice }, index) => (choice.length ? [] : [index + 1]));
-      if (open.length)
-        this.messages
-          .showToastWithHtml(DialogMessageKind.info, 'dashboard.surveys.surveyDetail.unanswered', {
-            questionNumber: open.join(', '),
-          })
-          .subscribe();
       this.close();
     }
   }

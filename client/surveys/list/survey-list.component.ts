@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, effect, inject, input, signal, untracked } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { SurveyListConstraint, SurveyService } from '@api/surveys/survey.service';
 import { DialogMessageKind } from '@core/dialogs/dialog-message';
 import { GlobalDialogMessageService } from '@core/dialogs/global-dialog-message.service';
@@ -26,7 +25,7 @@ import { TableComponent } from '@kit/table/table.component';
 import { FormatDatePipe } from '@kit/text/format-date.pipe';
 import { TooltipDirective } from '@kit/tooltip/tooltip.directive';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom, interval, map } from 'rxjs';
+import { firstValueFrom, map } from 'rxjs';
 import { SurveyPeopleComponent } from '../survey-people.component';
 import { SurveyAction, SurveyListTableDataManager, getDisplayedButtons, mayDearchive } from './survey-table';
 
@@ -35,9 +34,6 @@ const emptyTexts: Record<SurveyListConstraint, string> = {
   invited_and_not_archived: 'dashboard.surveys.surveysOverview.list.empty.active',
   archived_or_over: 'dashboard.surveys.surveysOverview.list.empty.archived',
 };
-
-const REVIEW_MS = 5000;
-const statusesOf = (surveys: readonly SurveyDetails[]) => surveys.map(({ status }) => status).join();
 
 /** The surveys of one tab, and what can be done with one or several of them. */
 @Component({
@@ -102,25 +98,14 @@ export class SurveyListComponent {
       this.activeTab();
       this.table.initialize();
     });
-    let shownStatuses = '';
-    const show = (surveys: readonly SurveyDetails[]) => {
-      shownStatuses = statusesOf(surveys);
-      this.table.show(surveys);
-    };
     effect(() => {
       const surveys = this.surveys();
       untracked(() => {
-        show(surveys);
+        this.table.show(surveys);
         // An empty list has no table that could report it.
         this.selectedItemsChanged(this.table.getSelectedRows());
       });
     });
-    // Surveys begin and end by the clock, of which no event tells.
-    interval(REVIEW_MS)
-      .pipe(takeUntilDestroyed())
-      .subscribe(() => {
-        if (statusesOf(this.surveys()) !== shownStatuses) show(this.surveys());
-      });
   }
 
   protected isOwn({ creatorId }: SurveyDetails): boolean {

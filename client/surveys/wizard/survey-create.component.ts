@@ -12,11 +12,9 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { SurveyInviteType, SurveyService } from '@api/surveys/survey.service';
-import { User } from '@core/models/people/user';
 import { PollPrivacyType } from '@core/models/surveys/survey';
 import { ApiError, NO_ANSWER } from '@core/request/api-error';
 import { FeedbackService } from '@core/services/feedback.service';
-import { injectNames } from '@core/session/names';
 import { selectPermissions } from '@core/store/permissions';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { ToggleComponent } from '@kit/controls/toggle.component';
@@ -49,7 +47,6 @@ import { SurveyOverlayCloseBtnComponent } from './survey-overlay-close-btn.compo
 const TEXTS = 'dashboard.surveys.surveyCreate';
 const STEPS = ['information', 'createQuestion', 'invite', 'verify'].map((step) => `${TEXTS}.${step}`);
 const BANNER_MILLISECONDS = 3000;
-const MOST_NAMES_SHOWN = 5;
 
 /** Creates a survey, finishes a draft or changes a running survey. Nothing is sent until the user saves. */
 @Component({
@@ -90,7 +87,6 @@ export class SurveyCreateComponent implements OnInit {
   private readonly destroyRef = inject(DestroyRef);
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly writableChannels = injectWritableChannels();
-  private readonly names = injectNames();
   private readonly dialog = viewChild.required<ModalComponent>('dialog');
 
   private readonly edits = injectSharedEdits<SurveyContent>(
@@ -191,14 +187,6 @@ export class SurveyCreateComponent implements OnInit {
       });
     else this.service.triggerLoadSurveysListEvent(true);
     this.close();
-  }
-
-  /** What is chosen of the other kind stays ticked, but is not invited. */
-  protected invitedNames({ invited }: SurveyForm): string[] {
-    const names = invited
-      .slice(0, MOST_NAMES_SHOWN)
-      .map((one) => (one instanceof User ? this.names.nameOf(one) : one.name));
-    return invited.length > MOST_NAMES_SHOWN ? [...names, '…'] : names;
   }
 
   protected close(): void {
