@@ -20,7 +20,7 @@ export class BroadcastService {
   private readonly store = inject(Store);
 
   readonly broadcasts$ = new BehaviorSubject<readonly BroadcastList[]>([]);
-  /** The list on the screen. Without lists there is none, or one without id. */
+  /** The list on the screen. There is none, or one without id, until there are lists, and after it was deleted. */
   readonly actualBroadcast$ = new BehaviorSubject<BroadcastList | undefined>(new BroadcastList());
   /** The user turned to a list to write to it. */
   readonly chosen$ = new Subject<void>();
@@ -33,7 +33,6 @@ export class BroadcastService {
   readonly sidebarMode$ = new BehaviorSubject(BroadcastInfoTypeEnum.Hidden);
   readonly searchTerm$ = new BehaviorSubject('');
   private load?: Subscription;
-  private changes = 0;
 
   constructor() {
     this.loadBroadcastLists();
@@ -51,18 +50,6 @@ export class BroadcastService {
       }
       this.isLoading$.next(false);
     });
-  }
-
-  /**
-   * Asks again without a sign of it, as another device may have changed the lists. The open one stays until the user turns
-   * to another, even if it is gone: what is being written to it would be lost, or reach the people of another.
-   */
-  async refresh(): Promise<void> {
-    const { changes } = this;
-    const lists = await firstValueFrom(this.api.list());
-    if (lists instanceof ApiError || changes !== this.changes) return;
-    const open = this.actualBroadcast$.value;
-    this.publish(!open?.id || lists.some(({ id }) => id === open.id) ? lists : [open, ...lists]);
   }
 
   async delete(id: number): Promise<true | ApiError> {
@@ -126,9 +113,9 @@ export class BroadcastService {
   }
 
   private publish(lists: readonly BroadcastList[]): void {
-    const selected = this.actualBroadcast$.value?.id;
-    this.changes++;
+    const id = this.actualBroadcast$.value?.id;
     this.broadcasts$.next(lists);
-    this.setActualBroadcast(lists.find(({ id }) => id === selected) ?? lists.at(0));
+    // No other list takes the place of one that is gone: what is being written would reach other people.
+    this.setActualBroadcast(id ? lists.find((list) => list.id === id) : lists.at(0));
   }
 }

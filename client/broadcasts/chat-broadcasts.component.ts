@@ -12,9 +12,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { BroadcastList } from '@api/broadcasts/broadcast-list';
 import { MarketplaceToolsEnum } from '@base/protocol/companies';
-import { SocketConnectionService } from '@core/push/socket-connection.service';
 import { isNarrow } from '@core/services/current-window-width';
-import { WindowFocusService } from '@core/services/window-focus.service';
 import { selectActiveCompany } from '@core/store/companies';
 import { selectPermissions } from '@core/store/permissions';
 import { TouchHandlerDirective } from '@kit/directives/touch-handler.directive';
@@ -25,7 +23,7 @@ import { FullscreenModalComponent } from '@kit/modal/fullscreen-modal.component'
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { ChatMessagesSidebarService } from '@messaging/chats/chat-messages-sidebar.service';
 import { Store } from '@ngrx/store';
-import { filter, merge, skip } from 'rxjs';
+import { filter, skip } from 'rxjs';
 import { BroadcastInfoTypeEnum, BroadcastService } from './broadcast.service';
 import { BroadcastComponent } from './conversation/broadcast.component';
 import { CreateBroadcastModalComponent } from './dialog/create-broadcast-modal.component';
@@ -73,12 +71,8 @@ export class ChatBroadcastsComponent {
     const { service } = this;
     service.setShowCreateModal(false);
     service.setShowDeleteModal(false);
-    if (!service.isLoading$.value) void service.refresh();
-    // No push event tells of lists that were changed on another device, from which the user may just come.
-    const isBack$ = inject(WindowFocusService).hasWindowFocus$.pipe(skip(1), filter(Boolean));
-    merge(isBack$, inject(SocketConnectionService).reconnect$)
-      .pipe(takeUntilDestroyed())
-      .subscribe(() => void service.refresh());
+    // No push event tells of lists that were changed on another device.
+    if (!service.isLoading$.value) service.loadBroadcastLists();
     service.showDeleteModal$
       .pipe(filter(Boolean), takeUntilDestroyed())
       .subscribe(() => void this.deleteBroadcast());

@@ -89,7 +89,6 @@ export class BroadcastsWrapperComponent {
 
   protected select(list: BroadcastList): void {
     this.service.choose(list);
-    void this.service.refresh();
     this.panes.setShowBroadcastsList(false);
     this.panes.setShowNavigationbar(false);
   }

@@ -111,8 +111,6 @@ export class BroadcastMembersComponent {
     this.isRemoving.set(false);
     if (result === true) return this.answer.set(this.members()?.filter(({ id }) => id !== member.id));
     this.messages.showToastFailure(result);
-    if (!result.isUnanswered) return;
-    this.answer.reload();
-    void this.service.refresh();
+    if (result.isUnanswered) this.answer.reload();
   }
 }
