@@ -272,7 +272,6 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
   await press(panel, 'Decline');
   await expect(panel).toContainText('No further requests');
   await open();
-  await expect(otherPage.getByText('Your request for access was declined')).toBeVisible();
   await press(otherPage, 'Request access');
   await panel.getByText('Mara').hover();
   await press(panel, 'Accept');

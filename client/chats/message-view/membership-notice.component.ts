@@ -8,7 +8,6 @@ import { type Feedback, FeedbackService } from '@core/services/feedback.service'
 import { LabelInputComponent } from '@kit/controls/label-input.component';
 import { FocusOnInitDirective } from '@kit/directives/focus-on-init.directive';
 import { DIALOG_PARTS } from '@kit/modal/dialog-parts';
-import { AccessRequestsService } from '@messaging/chats/access-requests.service';
 import { ChatActionsService } from '@messaging/chats/chat-actions.service';
 import { ChatService } from '@messaging/chats/chat.service';
 import { TranslateService } from '@ngx-translate/core';
@@ -28,7 +27,6 @@ export class MembershipNoticeComponent {
   private readonly channels = inject(ChannelsService);
   private readonly chats = inject(ChatService);
   private readonly chatActions = inject(ChatActionsService);
-  private readonly requests = inject(AccessRequestsService);
   private readonly feedback = inject(FeedbackService);
   private readonly translate = inject(TranslateService);
   private readonly router = inject(Router);
@@ -41,10 +39,6 @@ export class MembershipNoticeComponent {
   protected readonly needsPassword = computed(() => this.chat().channelType === ChannelTypeEnum.Password);
   protected readonly isRequested = computed(
     () => this.chat().isEncryptedChannel() && !!this.chat().membership.joined,
-  );
-  /** Stays until they ask again, as nothing else tells the answer. */
-  protected readonly isDeclined = computed(
-    () => !this.isRequested() && this.requests.isDeclined(this.chat()),
   );
   protected readonly joinText = computed(() => {
     if (!this.chat().isEncryptedChannel()) return 'dashboard.chats.chat.joinChannel';

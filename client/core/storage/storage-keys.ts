@@ -114,7 +114,6 @@ export const StorageKey = {
   ChatListWidth: key<number>('chatListWidth'),
   ChatListCollapsed: key<boolean>('chatListCollapsed'),
   ActiveChatSidebar: key<ChatSidebarType>('activeChatSidebar'),
-  AccessRequests: key<readonly number[]>('accessRequests'),
 
   // map, composer, conferences, calendar, surveys
   MapboxChosenStyles: key<MapStyleOption[]>('dd_mapboxChosenStyles'),

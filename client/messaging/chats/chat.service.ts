@@ -20,7 +20,6 @@ import { SetActiveCompanyAction, selectActiveCompany, selectCompanies } from '@c
 import { ChatFinder } from '@crypto/chat-keys/chat-finder';
 import { Store } from '@ngrx/store';
 import { Subject, firstValueFrom } from 'rxjs';
-import { AccessRequestsService } from './access-requests.service';
 import { type ChatChange, changed, isNews, mergeRecord, unreadInList } from './chat-changes';
 import { PeopleService, withNews } from './people.service';
 import { ReadingPlaceService } from './reading-place.service';
@@ -44,7 +43,6 @@ export class ChatService extends ChatFinder {
   private readonly messages = inject(MessageService);
   private readonly channelsApi = inject(ChannelsService);
   private readonly people = inject(PeopleService);
-  private readonly accessRequests = inject(AccessRequestsService);
 
   readonly activeChat$ = this.store.select(selectActiveChat);
   /** The open chat as it is in the store. */
@@ -246,10 +244,7 @@ export class ChatService extends ChatFinder {
   }
 
   private merge(records: readonly Chat[], askedAt: number): Chat[] {
-    for (const record of records) {
-      this.people.learn(record.members, askedAt);
-      this.accessRequests.learn(record);
-    }
+    for (const { members } of records) this.people.learn(members, askedAt);
     const changes = this.latestChanges.filter(({ time }) => time >= askedAt);
     return records.map((record) => {
       const key = chatKey(record);
