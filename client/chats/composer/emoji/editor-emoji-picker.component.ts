@@ -123,8 +123,6 @@ export class EditorEmojiPickerComponent implements OnDestroy {
   readonly selectedId = computed(() =>
     this.results().length ? this.idPrefix + this.selectedEmojiIdx() : null,
   );
-  /** Enter or Tab was pressed before the names had arrived. */
-  private readonly awaitsNames = signal(false);
   private overlay?: OverlayRef;
   private timer?: ReturnType<typeof setTimeout>;
 
@@ -140,11 +138,6 @@ export class EditorEmojiPickerComponent implements OnDestroy {
     effect(() => {
       const hasResults = this.results().length > 0;
       untracked(() => (hasResults ? this.openOverlay() : this.closeOverlay()));
-    });
-    effect(() => {
-      if (!this.awaitsNames() || this.emojiSearch.isLoading()) return;
-      const first = this.results().at(0);
-      untracked(() => (first ? this.insertEmoji(first) : this.reset()));
     });
     afterRenderEffect(() => {
       this.results();
@@ -168,10 +161,8 @@ export class EditorEmojiPickerComponent implements OnDestroy {
       this.reset();
       return wasOpen && key === 'Escape';
     }
-    if (chooses && this.name() && this.emojiSearch.isLoading()) {
-      this.awaitsNames.set(true);
-      return true;
-    }
+    // Half a name is not meant to be sent.
+    if (chooses && this.name() && this.emojiSearch.isLoading()) return true;
     if (!this.results().length) return false;
     if (chooses) this.insertEmoji(this.results()[this.selectedEmojiIdx()]);
     else if (key === 'ArrowUp' || key === 'ArrowDown') this.move(key === 'ArrowUp' ? -1 : 1);
@@ -183,7 +174,6 @@ export class EditorEmojiPickerComponent implements OnDestroy {
     clearTimeout(this.timer);
     this.timer = undefined;
     this.name.set('');
-    this.awaitsNames.set(false);
   }
 
   protected insertEmoji({ code }: Emoji): void {
@@ -202,7 +192,6 @@ export class EditorEmojiPickerComponent implements OnDestroy {
   private onEdit(): void {
     // Already at the colon, so that the names are there when they are needed.
     if (this.typedName() !== null) this.emojiSearch.load();
-    this.awaitsNames.set(false);
     clearTimeout(this.timer);
     this.timer = setTimeout(() => this.onTextChange(), PAUSE_MS);
   }
