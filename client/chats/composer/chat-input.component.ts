@@ -100,6 +100,7 @@ export class ChatInputComponent {
   private readonly quotes = inject(QuotedMessagesService);
   private readonly performance = inject(PerformanceMonitorService);
   private readonly isMobile = inject(BrowserSupportService).isMobileBrowser;
+  private readonly lifetime = inject(DestroyRef);
 
   readonly textEditor = viewChild.required(TextEditorComponent);
   @persistedField(StorageKey.InlineEditor) accessor inlineEditor = true;
@@ -126,10 +127,8 @@ export class ChatInputComponent {
   private lastTypingSignal = 0;
   /** Messages leave in the order in which they were sent, also when one has to be looked at longer. */
   private outgoing = Promise.resolve();
-  private isGone = false;
 
   constructor() {
-    inject(DestroyRef).onDestroy(() => (this.isGone = true));
     effect(() => {
       const chat = this.chat();
       untracked(() => this.open(chat));
@@ -214,7 +213,7 @@ export class ChatInputComponent {
     const isStyled = this.parser.isMessageMarkdownStyled(text);
     this.outgoing = this.outgoing.then(async () => {
       if (await isStyled) message.setMetainfo(true);
-      if (this.isGone) this.queue.add(message);
+      if (this.lifetime.destroyed) this.queue.add(message);
       else this.onSend.emit(message);
       release();
     });
@@ -272,7 +271,7 @@ export class ChatInputComponent {
   /** A sticker waits for the texts sent before it, and leaves what is being written alone. */
   protected onStickerEmit(message: Message): void {
     this.outgoing = this.outgoing.then(
-      () => void (this.isGone ? this.queue.add(message) : this.onSend.emit(message)),
+      () => void (this.lifetime.destroyed ? this.queue.add(message) : this.onSend.emit(message)),
     );
   }
 

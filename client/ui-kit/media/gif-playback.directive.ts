@@ -1,4 +1,4 @@
-import { Directive, ElementRef, inject, input, type OnDestroy, output } from '@angular/core';
+import { DestroyRef, Directive, ElementRef, inject, input, type OnDestroy, output } from '@angular/core';
 
 const GIF_PLAYTIME = 3000;
 const stillQuality = 0.5;
@@ -14,14 +14,13 @@ export class GifPlaybackDirective implements OnDestroy {
   /** True when the animation gives way to the still picture. */
   readonly gifStopped = output<boolean>();
   private readonly element = inject<ElementRef<HTMLImageElement>>(ElementRef).nativeElement;
+  private readonly lifetime = inject(DestroyRef);
 
   private animation = '';
   private still = '';
   private timer?: ReturnType<typeof setTimeout>;
-  private isDestroyed = false;
 
   ngOnDestroy(): void {
-    this.isDestroyed = true;
     clearTimeout(this.timer);
     URL.revokeObjectURL(this.still);
   }
@@ -49,7 +48,7 @@ export class GifPlaybackDirective implements OnDestroy {
     const picture = await encode(frame);
     this.timer = undefined;
     // A picture of another site can't be read; it keeps playing.
-    if (!picture || this.isDestroyed) return;
+    if (!picture || this.lifetime.destroyed) return;
     this.animation = this.element.src;
     this.still = URL.createObjectURL(picture);
     this.pause();

@@ -31,6 +31,7 @@ const loadPartDialog = () =>
 })
 export class ChatDialogsComponent {
   private readonly chatDialogs = inject(ChatDialogsService);
+  private readonly lifetime = inject(DestroyRef);
 
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly mayCreateConversation = computed(() => {
@@ -42,9 +43,6 @@ export class ChatDialogsComponent {
   );
   private readonly container = viewChild.required('finders', { read: ViewContainerRef });
   private finders?: FindChatDialogsComponent;
-  /** What the last click wants, while the code for it is on its way. */
-  private awaited?: (finders: FindChatDialogsComponent) => void;
-  private isGone = false;
 
   constructor() {
     hostRequestedDialog(this.chatDialogs.showExportMessages$, () =>
@@ -61,7 +59,6 @@ export class ChatDialogsComponent {
     hostRequestedDialog(this.chatDialogs.showMemberInvite$, () =>
       import('@channels/entries/invitation').then((m) => m.ChatInvitationComponent),
     );
-    inject(DestroyRef).onDestroy(() => (this.isGone = true));
   }
 
   mayCreate(type: ChatTypeEnum): boolean {
@@ -77,19 +74,13 @@ export class ChatDialogsComponent {
   }
 
   private async open(show: (finders: FindChatDialogsComponent) => void): Promise<void> {
-    if (this.finders) return show(this.finders);
-    const isLoading = !!this.awaited;
-    this.awaited = show;
-    if (isLoading) return;
     const component = await loadFindDialogs().catch(tellMissingCode);
-    const wanted = this.awaited;
-    this.awaited = undefined;
-    if (this.isGone || !component) return;
+    if (!component || this.lifetime.destroyed) return;
     const bindings = [
       inputBinding('mayCreateConversation', this.mayCreateConversation),
       inputBinding('mayCreateChannel', this.mayCreateChannel),
     ];
-    this.finders = this.container().createComponent(component, { bindings }).instance;
-    wanted(this.finders);
+    this.finders ??= this.container().createComponent(component, { bindings }).instance;
+    show(this.finders);
   }
 }

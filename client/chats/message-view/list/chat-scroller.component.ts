@@ -105,6 +105,7 @@ export class ChatScrollerComponent {
   readonly onResend = output<Message>();
   readonly onDiscard = output<Message>();
   private readonly performance = inject(PerformanceMonitorService);
+  private readonly lifetime = inject(DestroyRef);
 
   private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
   private readonly content = viewChild.required<ElementRef<HTMLElement>>('content');
@@ -138,7 +139,6 @@ export class ChatScrollerComponent {
   protected readonly highlighted = signal<number | null>(null);
 
   private place!: ReadingPlace;
-  private isGone = false;
   private highlightTimer?: ReturnType<typeof setTimeout>;
 
   constructor() {
@@ -172,8 +172,7 @@ export class ChatScrollerComponent {
       // A list that grew above while it scrolls would jump by as much if it were measured between two frames.
       untracked(() => (isSameBelow && !this.isAtRest() ? settleInFrame() : this.settle()));
     });
-    inject(DestroyRef).onDestroy(() => {
-      this.isGone = true;
+    this.lifetime.onDestroy(() => {
       observer.disconnect();
       clearTimeout(this.highlightTimer);
       clearTimeout(this.restTimer);
@@ -273,12 +272,12 @@ export class ChatScrollerComponent {
     // A timer begun in a frame runs after that frame was painted.
     requestAnimationFrame(() =>
       setTimeout(() => {
-        if (this.isGone || this.view().phase === 'with reserve') return;
+        if (this.lifetime.destroyed || this.view().phase === 'with reserve') return;
         this.change({ phase: 'with reserve' });
         const chat = this.chat();
         if (chat) this.performance.endTrackingInteraction(TrackedInteraction.OpenChat, chat.id);
         // Rows out of sight are the most work of all; the user's first keys and what is in sight go before them.
-        whenIdle(() => !this.isGone && this.drawWhatIsNear());
+        whenIdle(() => !this.lifetime.destroyed && this.drawWhatIsNear());
       }),
     );
   }
