@@ -77,12 +77,12 @@ function toDate(value: dayjs.ConfigType): Date | null {
     TranslatePipe,
   ],
   templateUrl: './date-time-picker.component.html',
-  styleUrl: './date-time-picker.component.css',
+  styleUrls: ['../controls/framed-field.css', './date-time-picker.component.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [provideFormControl(() => DateTimePickerComponent)],
   // So the panel's buttons work while the form refuses the field.
   viewProviders: [FormCare],
-  host: { '[class.label]': '!!label()', '[class.open]': '!!overlay()', '[class.disabled]': 'disabled()' },
+  host: { '[class.labelled]': '!!label()', '[class.open]': '!!overlay()', '[class.disabled]': 'disabled()' },
 })
 export class DateTimePickerComponent extends FormControlBase<dayjs.ConfigType> implements OnDestroy {
   /** The value, for hosts without a form. */

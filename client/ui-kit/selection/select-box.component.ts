@@ -45,7 +45,7 @@ let lastId = 0;
   selector: 'app-select-box',
   imports: [IconComponent, NgTemplateOutlet, RowWindowDirective, TranslatePipe],
   templateUrl: './select-box.component.html',
-  styleUrl: './select-box.component.css',
+  styleUrls: ['../controls/framed-field.css', './select-box.component.css'],
   changeDetection: ChangeDetectionStrategy.OnPush,
   providers: [FieldPanel, provideFormControl(() => SelectBoxComponent)],
   host: { '[class.disabled]': 'isDisabled()', '[class.labelled]': 'showLabel()' },
