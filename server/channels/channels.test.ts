@@ -54,6 +54,9 @@ it('refuses what the channel form does not offer', async (t) => {
   assert.equal((await edit({ channel_name: ofGroup.name, disclaimer: 'Be kind.' })).value, 'OK');
 
   const channel = state.channels.find(({ name }) => name === 'password')!;
+  const { channels } = (await manager.call('/channels/subscripted', { company: company.id })).payload;
+  const sent = channels.find(({ id }: { id: number }) => id === channel.id);
+  assert.ok(!('password' in sent), 'its hash stays on the server');
   const refusal = async (path: string, form: object) =>
     (await manager.call(`/channels/${path}`, { channel_id: channel.id, ...form })).status.short_message;
   const [own, asking] = [manager, member].map(({ user }) => ({ user_id: user.id }));
