@@ -8,6 +8,7 @@ import { UploadFileStateEnum } from '@core/models/files/upload-chunk';
 import { selectActiveCompany } from '@core/store/companies';
 import { EncryptionService } from '@crypto/encryption.service';
 import { injectDialogs } from '@kit/modal/dialogs';
+import { withAccessKey } from '@messaging/chats/chat-changes';
 import { Store } from '@ngrx/store';
 import { distinct, filter, map, merge, mergeMap } from 'rxjs';
 import { PendingUploadsService } from '../upload-dialog/pending-uploads.service';
@@ -46,7 +47,7 @@ export class StorageUploads {
     const { folderType, folderTypeId } = this.storage;
     const folderId = this.storage.getFolderId();
     const isEncrypted = !!chat && encryptsFiles(chat, this.company());
-    const key = isEncrypted ? await this.accessKeyOf(chat) : null;
+    const key = isEncrypted ? (await withAccessKey(chat, this.encryption)).accessKey : null;
     if (isEncrypted && !key) return 'dashboard.cloud.maxFiles.noChatKey';
 
     const method = key ? FileEncryptionMethod.Old : FileEncryptionMethod.None;
@@ -68,10 +69,6 @@ export class StorageUploads {
       )
       .subscribe();
     return null;
-  }
-
-  private async accessKeyOf({ accessKey, key }: Chat) {
-    return accessKey ?? (key ? this.encryption.decryptSecret(key) : null);
   }
 
   /** In such a channel only a message carries a file's key. */

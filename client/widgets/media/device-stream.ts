@@ -36,7 +36,7 @@ export function deviceStream(
 function explain(support: BrowserSupportService, kind: 'audio' | 'video', error: unknown): void {
   console.error(`[ERROR] deviceStream the device for ${kind} could not be opened`, error);
   const isVideo = kind === 'video';
-  // Only a missing permission can be asked for. A device that is in use or gone would ask for nothing.
+  // Only a missing permission can be asked for. Of a device that is in use or gone, the user is told.
   if (!(error instanceof DOMException && error.name === 'NotAllowedError'))
     return void support.handlePermissionErr(!isVideo, isVideo);
   // The camera comes first in the desktop shell, second in a browser.

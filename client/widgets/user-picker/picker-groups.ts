@@ -8,10 +8,6 @@ export class PickerGroups {
   readonly filteredUserGroups = signal<UserGroup[]>([]);
   readonly selectedFilterGroups = signal<UserGroup[]>([]);
 
-  reset(): void {
-    this.take([], []);
-  }
-
   /** Groups of the filter that no longer exist are dropped. */
   take(groups: UserGroup[], filterIds: readonly number[]): void {
     this.userGroups.set(groups);

@@ -60,7 +60,7 @@ export class PickerLists {
     }
   }
 
-  /** Some of those whom a channel has already, or has invited: it offers them no more. */
+  /** The first members and invited people of a channel that match a search. Its list of people to invite lacks them. */
   inChannel(channelId: number, search: string): Observable<User[]> {
     const { Members, MembershipPending } = ChannelMembersFilter;
     const pages = [Members, MembershipPending].map((filter) =>
@@ -71,12 +71,9 @@ export class PickerLists {
     );
   }
 
-  groups(companyId: number): Observable<UserGroup[] | ApiError> {
-    return this.groupsApi.listing(companyId);
-  }
-
-  /** For administrators, who may not touch the groups of a directory server. */
-  managedGroups(companyId: number): Observable<UserGroup[] | ApiError> {
+  /** With `isManaged` for administrators, who may not touch the groups of a directory server. */
+  groups(companyId: number, isManaged: boolean): Observable<UserGroup[] | ApiError> {
+    if (!isManaged) return this.groupsApi.listing(companyId);
     return this.manage
       .listGroups(companyId)
       .pipe(

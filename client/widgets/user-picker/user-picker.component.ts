@@ -355,9 +355,7 @@ export class UserPickerComponent implements OnInit {
     // The saved filter holds from the first page on, before its groups are loaded.
     const saved = isManaged ? [] : (this.userSettings?.getSearchFilter(companyId, this.searchFilter()) ?? []);
     this.filterIds = saved;
-    this.groupRequest = (
-      isManaged ? this.lists.managedGroups(companyId) : this.lists.groups(companyId)
-    ).subscribe((groups) => {
+    this.groupRequest = this.lists.groups(companyId, isManaged).subscribe((groups) => {
       if (groups instanceof ApiError) return this.haveGroupsFailed.set(true);
       this.groups.take(groups, saved);
       this.filterIds = this.groups.selectedFilterGroups().map(({ id }) => id);
@@ -386,7 +384,7 @@ export class UserPickerComponent implements OnInit {
 
   private openCompany(companyId: number): void {
     this.companyId.set(companyId);
-    this.groups.reset();
+    this.groups.take([], []);
     this.loadGroups(companyId);
     this.listing.restart();
   }
