@@ -1,5 +1,6 @@
 import { open } from 'node:fs/promises';
 import { join, parse } from 'node:path';
+import { hasCode } from '../host';
 
 export const MAX_NAME_BYTES = 255;
 // eslint-disable-next-line no-control-regex
@@ -29,7 +30,7 @@ export async function getUnusedFilename(path: string): Promise<string> {
       await (await open(candidate, 'wx')).close();
       return candidate;
     } catch (error) {
-      if (!['EEXIST', 'EISDIR'].includes((error as NodeJS.ErrnoException).code!)) throw error;
+      if (!hasCode(error, 'EEXIST', 'EISDIR')) throw error;
     }
   }
 }

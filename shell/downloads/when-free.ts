@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { hasCode } from '../host';
 
 const FIRST_WAIT_MS = 50;
 const LAST_WAIT_MS = 2000;
@@ -9,8 +10,8 @@ export async function whenFree<T>(platform: NodeJS.Platform, step: () => Promise
     try {
       return await step();
     } catch (error) {
-      const isHeld = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code!);
-      if (platform !== 'win32' || !isHeld || wait > LAST_WAIT_MS) throw error;
+      const isHeld = platform === 'win32' && hasCode(error, 'EPERM', 'EACCES', 'EBUSY');
+      if (!isHeld || wait > LAST_WAIT_MS) throw error;
       await sleep(wait);
     }
   }

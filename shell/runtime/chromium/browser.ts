@@ -137,7 +137,7 @@ export class Browser {
     context.on('dialog', () => undefined);
     this.onStart(context);
     const devtools = await context.browser()!.newBrowserCDPSession();
-    // It would ask once, and an app window has no place in which a refusal can be taken back.
+    // Asked by the browser, the user could refuse, and an app window has no place to take that back.
     for (const name of ['notifications', 'microphone', 'camera'])
       await devtools.send('Browser.setPermission', { origin, permission: { name }, setting: 'granted' });
     for (const page of context.pages()) void this.admit(page);

@@ -93,7 +93,7 @@ export function confirm({ title, text, yes, no }: Question): Promise<boolean> {
   const look = ['--image=dialog-question', '--on-top', `--button=${no}:1`, `--button=${yes}:0`];
   return showText(title, text, ...look).then(
     () => true,
-    // Nobody was asked where the program is missing.
+    // Without the program nobody can be asked, and the step goes on.
     ({ code }) => code === 'ENOENT',
   );
 }

@@ -1,10 +1,10 @@
 import type { BigIntStats, FSWatcher } from 'node:fs';
 import { sep } from 'node:path';
-import { messageOf } from '../../host';
+import { hasCode, messageOf } from '../../host';
 import type { SyncEnvironment } from '../environment';
 import type { SyncBase } from '../sync-base';
 import { SyncLogger } from '../sync-logger';
-import { hasCode, type LocalFolder, localIdOf } from './local-folder';
+import { type LocalFolder, localIdOf } from './local-folder';
 import { hasBadName, IGNORE_PATH_REGEX, isDirPath, isIgnored, isSystemFile, MAX_DEPTH } from './names';
 import { LocalTree, type SyncDirectory, type SyncFile } from './sync-tree';
 

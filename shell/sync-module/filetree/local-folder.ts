@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { type BigIntStats, constants } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { messageOf } from '../../host';
+import { hasCode, messageOf } from '../../host';
 import type { SyncEnvironment } from '../environment';
 import type { SyncBase } from '../sync-base';
 import { SyncLogger } from '../sync-logger';
@@ -30,9 +30,6 @@ interface AsideNote {
   /** Where that version lies in its last moment, to go to the trash from a place where it can be restored. */
   leaving?: string;
 }
-
-export const hasCode = (error: unknown, ...codes: string[]): boolean =>
-  codes.includes((error as NodeJS.ErrnoException).code ?? '');
 
 export const localIdOf = ({ dev, ino }: BigIntStats): string => String(dev + ino);
 

@@ -1,7 +1,6 @@
 import { EventEmitter, once } from 'node:events';
-import { messageOf } from '../../host';
+import { hasCode, messageOf } from '../../host';
 import type { SyncNews } from '../environment';
-import { hasCode } from '../filetree/local-folder';
 import { untilAborted } from '../services/transport';
 import { SyncLogger } from '../sync-logger';
 import type { SyncRoot } from '../sync-root';
