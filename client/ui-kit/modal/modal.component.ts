@@ -25,7 +25,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 
 import { IconComponent } from '../icon/icon.component';
 import { injectBackLayer } from '../overlay/back-layers';
-import { catchLostFocus } from '../overlay/catch-lost-focus';
 import { closeOnEscape } from '../overlay/connected-overlay';
 import { rememberFocus } from '../overlay/focus-return';
 import { blockPageBehind } from '../overlay/modal-layers';
@@ -116,8 +115,13 @@ export class ModalComponent implements AfterViewInit, OnDestroy {
     const box = this.overlay.overlayElement.querySelector<HTMLElement>('[role="dialog"]')!;
     // The dialog's host may lie inside something clickable.
     box.addEventListener('click', (event) => event.stopPropagation());
+    // A control loses the focus when it goes or is disabled, and to a click beside the dialog.
+    box.addEventListener('focusout', () =>
+      setTimeout(() => {
+        if (this.document.activeElement === this.document.body) box.focus({ preventScroll: true });
+      }),
+    );
     this.focusTrap = this.focusTraps.create(box);
-    catchLostFocus(box);
     this.takeKeyboard(box);
   }
 

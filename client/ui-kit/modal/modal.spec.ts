@@ -149,12 +149,14 @@ describe('dialogs', () => {
     expect(document.activeElement).toBe(trigger);
   });
 
-  it('keeps the focus when the control that has it goes away', async () => {
+  it.each(['goes away', 'is disabled'])('keeps the focus when the control that has it %s', async (what) => {
     const { host, show } = await setUp();
     host.hasStep.set(true);
     await show('first');
-    document.querySelector<HTMLElement>('.step')!.focus();
-    host.hasStep.set(false);
+    const control = document.querySelector<HTMLButtonElement>('.step')!;
+    control.focus();
+    if (what === 'is disabled') control.disabled = true;
+    else host.hasStep.set(false);
     await vi.waitFor(() => expect(document.activeElement?.role).toBe('dialog'));
     await show();
   });
