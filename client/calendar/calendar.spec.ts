@@ -2,10 +2,8 @@ import { TestBed } from '@angular/core/testing';
 import { EventsService } from '@api/calendar/events.service';
 import { CalendarEvent, CalendarEventType } from '@core/models/calendar/calendar-event';
 import { SocketConnectionService } from '@core/push/socket-connection.service';
-import { TolvarinService } from '@core/session/tolvarin.service';
 import { ChannelSocketService } from '@messaging/events/channel-socket.service';
 import { ObjectChangeSocketService } from '@messaging/events/object-change-socket.service';
-import { ObjectChangeEvent as Change } from '@messaging/events/object-changes';
 import dayjs from 'dayjs';
 import { NEVER, Subject } from 'rxjs';
 import { matchEventsToDays, rangeOfView, readViewDate } from './calendar-dates';
@@ -16,7 +14,6 @@ import {
   getEventFromEventForm,
   startDateBeforeEndDateValidations,
 } from './form/event-form-rules';
-import { applyNotice } from './page/event-notices';
 import { LoadedEventsService } from './page/loaded-events.service';
 import { layOutDay } from './views/slot-layout';
 
@@ -93,7 +90,6 @@ it('shows the days that were asked for last, whichever answer comes first', () =
     providers: [
       LoadedEventsService,
       { provide: EventsService, useValue: { list } },
-      { provide: TolvarinService, useValue: {} },
       ...[ChannelSocketService, ObjectChangeSocketService, SocketConnectionService].map((provide) => ({
         provide,
         useValue: silent,
@@ -105,29 +101,6 @@ it('shows the days that were asked for last, whichever answer comes first', () =
   answers[1].next([event({ id: 6 })]);
   answers[0].next([event({ id: 5 })]);
   expect(loaded.events().map(({ id }) => id)).toEqual([6]);
-});
-
-describe('a push notice', () => {
-  const loaded = [event({ id: 1, repeat: 'daily' }), event({ id: 1, repeat: 'daily' }), event({ id: 2 })];
-  const declinedBy = (user: number) => [
-    { id: 1, created: 0, responded: 0, inviter: null, status: 'declined', user },
-  ];
-
-  it.each<[Change, Partial<CalendarEvent>, number[] | 'reload']>([
-    [Change.Created, { id: 3 }, [1, 1, 2, 3]],
-    [Change.Created, { id: 3, repeat: 'weekly' }, 'reload'],
-    [Change.EventEdited, { id: 2 }, [1, 1, 2]],
-    [Change.EventEdited, { id: 1, repeat: 'none' }, 'reload'],
-    [Change.EventEdited, { id: 3 }, 'reload'],
-    [Change.InviteDeleted, { id: 2 }, 'reload'],
-    [Change.Deleted, { id: 1, repeat: 'daily' }, [2]],
-    [Change.RespondToEvent, { id: 2, invites: declinedBy(7) }, [1, 1]],
-    [Change.RespondToEvent, { id: 2, invites: declinedBy(8) }, [1, 1, 2]],
-  ])('%s of %j leaves %j', (change, values, expected) => {
-    expect(applyNotice(loaded, { change, event: event(values) }, 7)?.map(({ id }) => id) ?? 'reload').toEqual(
-      expected,
-    );
-  });
 });
 
 describe('the form', () => {

@@ -4,7 +4,7 @@ import { User } from '@core/models/people/user';
 import { ApiError } from '@core/request/api-error';
 import { map, type Observable, of } from 'rxjs';
 
-export const inviteeId = ({ user }: CalendarEventInvite): number =>
+const inviteeId = ({ user }: CalendarEventInvite): number =>
   Number(typeof user === 'object' ? user?.id : user);
 
 /** The invited user; one that is known by id alone and not among `known` has no name. */

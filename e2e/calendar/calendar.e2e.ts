@@ -160,6 +160,7 @@ test('a colleague sees a series appear, accepts it, and sees it go', async ({ pa
   await page.getByRole('tab', { name: 'Week' }).click();
   await expect(page.getByRole('alert')).toContainText('events could not be loaded');
   await expect(entries(page, 'Retro')).toHaveCount(1);
+  server.faults.clear();
   await fromMenu(page, 'Retro', 'Delete');
   await press(page.getByRole('dialog', { name: 'Delete the series?' }), 'Delete');
   await expect(entries(otherPage, 'Retro')).toHaveCount(0);
