@@ -30,8 +30,8 @@ export class EarlyTypingService {
    * Call it in the click itself: the next key may be waiting already. Not on a phone, whose keyboard stays closed, and
    * not when the click opened a tab of its own.
    */
-  start(chat: ChatReference, click: Event): void {
-    if (!click.defaultPrevented) return;
+  start(chat: ChatReference, click?: Event): void {
+    if (click && !click.defaultPrevented) return;
     this.collect();
     this.assign(chat);
   }

@@ -200,10 +200,7 @@ export class QuickAccessOverlayComponent {
     const row = this.highlighted();
     if (!row) return;
     const { chat, link } = row;
-    if (chat) {
-      this.earlyTyping.collect();
-      this.earlyTyping.assign(chat);
-    }
+    if (chat) this.earlyTyping.start(chat);
     const navigation = this.router.navigate(link);
     this.leaveFor(row);
     await navigation;

@@ -154,8 +154,7 @@ export class BrowseConversationsModalComponent {
     const [chat] = this.conversations();
     if (event.defaultPrevented || !chat) return;
     event.preventDefault();
-    this.earlyTyping.collect();
-    this.earlyTyping.assign(chat);
+    this.earlyTyping.start(chat);
     void this.router.navigate(chatLink(chat));
     this.onClose.emit();
   }

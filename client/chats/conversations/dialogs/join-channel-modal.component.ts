@@ -93,8 +93,7 @@ export class JoinChannelModalComponent {
   }
 
   protected select(channel: Chat): void {
-    this.earlyTyping.collect();
-    this.earlyTyping.assign(channel);
+    this.earlyTyping.start(channel);
     void this.router.navigate(chatLink(channel));
     this.onClose.emit();
   }
