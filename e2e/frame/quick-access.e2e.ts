@@ -135,6 +135,7 @@ test('a name typed before the search is there goes to no chat, also if one opens
   await page.keyboard.type('petra');
   await page.keyboard.press('Enter');
   release();
+  await page.unrouteAll({ behavior: 'wait' });
   const dialog = page.getByRole('dialog', { name: 'Quick access' });
   await expect(dialog.getByRole('searchbox')).toBeFocused();
   await expect(composer).toHaveText('');

@@ -2,7 +2,9 @@ import {
   ChangeDetectionStrategy,
   Component,
   DestroyRef,
+  ElementRef,
   type OnInit,
+  afterRenderEffect,
   computed,
   inject,
   input,
@@ -88,6 +90,7 @@ export class SurveyCreateComponent implements OnInit {
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly writableChannels = injectWritableChannels();
   private readonly dialog = viewChild.required<ModalComponent>('dialog');
+  private readonly top = viewChild.required<ElementRef<HTMLElement>>('top');
 
   private readonly edits = injectSharedEdits<SurveyContent>(
     {
@@ -126,6 +129,11 @@ export class SurveyCreateComponent implements OnInit {
 
   constructor() {
     this.wizard.updateWizardSteps(STEPS.map(() => new WizardStepBaseDirective()));
+    // In a low window the whole dialog scrolls, and the button that leads on is at its end.
+    afterRenderEffect(() => {
+      this.actualStep();
+      this.top().nativeElement.scrollIntoView({ block: 'nearest' });
+    });
   }
 
   ngOnInit(): void {
