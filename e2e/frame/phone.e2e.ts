@@ -176,6 +176,26 @@ test('on a phone, a step back closes an open list, a calendar and the emojis, an
   await expect(page.getByRole('textbox', { name: 'Write to' })).toBeVisible();
 });
 
+test('on a phone, an event is not saved with another end than the one that was typed', async ({
+  page,
+  server,
+}) => {
+  await signIn(page);
+  await page.evaluate(() => (location.hash = '#/calendar/monthly/2021-05-12'));
+  await page.getByRole('button', { name: 'Create an event' }).click();
+  await page.getByLabel('Name *').fill('Dinner');
+  const end = page.getByRole('combobox', { name: /^To/ });
+  const create = page.getByRole('button', { name: 'Create', exact: true });
+  await end.fill('5/11/2021, 19:00');
+  await create.tap();
+  await page.getByRole('dialog', { name: 'Alert' }).press('Escape');
+  await end.fill('5/12/2021, 19:00');
+  await create.press('Enter'); // so quick a second tap would pass for one of a pair
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  const dinners = server.state.events.filter(({ name }) => name === 'Dinner');
+  expect(dinners.map((event) => new Date(event.end * 1000).getHours())).toEqual([19]);
+});
+
 test('on a phone, the keyboard leaves a search field and its list in sight', async ({ page }) => {
   await signIn(page);
   await page.getByRole('button', { name: 'Invite users' }).tap();

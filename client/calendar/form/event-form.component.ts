@@ -208,7 +208,8 @@ export class EventFormComponent {
   }
 
   protected async onSubmit(): Promise<void> {
-    if (!this.isValid() || this.preventSubmission()) return;
+    // A tap on the button first ends the typing in a date field, whose end may then be refused.
+    if (!this.isValid() || this.preventSubmission() || this.dateModal()) return;
     this.preventSubmission.set(true);
     const author: Author = { userId: this.session.userInfo!.id, companyId: this.session.company!.id };
     const event = getEventFromEventForm(this.value(), author, this.event());
