@@ -83,7 +83,7 @@ export function injectWritableChannels(): () => Observable<Chat[] | ApiError> {
     .bounded > app-user-picker,
     .bounded > app-select-scroller {
       flex: 1;
-      min-height: 200px;
+      min-height: 280px;
     }
     .channel {
       display: flex;
