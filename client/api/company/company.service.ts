@@ -6,7 +6,6 @@ import { LdapServer } from '@core/models/company/ldap-server';
 import { PERMISSIONS, Permissions } from '@core/models/company/permissions';
 import { listOf, listOfValues, model, text, type Json } from '@core/models/reading';
 import { ApiError, required } from '@core/request/api-error';
-import { BaseApiService } from '@core/request/base-api.service';
 import { json } from '@core/request/form';
 import { BackupJob } from '@core/models/server/server-administration';
 import { defer, of, type Observable } from 'rxjs';
@@ -21,6 +20,7 @@ import {
   type SimulationStep,
   type Usage,
 } from './company-records';
+import { MembershipsService } from './memberships.service';
 import { done, holds, success } from '../success';
 
 /** Kilobytes. */
@@ -35,16 +35,7 @@ const templates = (payload: Json) => required<EmailTemplates>(payload.templates)
  * servers that know an organisation's people, and places for backups.
  */
 @Injectable({ providedIn: 'root' })
-export class CompanyService extends BaseApiService {
-  /** The organisations that the user belongs to. None means the end of their session, so only an empty list says so. */
-  companyMember(noCache?: boolean): Observable<Company[] | ApiError> {
-    return this.call('/company/member', { no_cache: noCache }, ({ companies }) => {
-      const readable = listOf(Company, companies).filter(({ id }) => id);
-      if (!readable.length && !(Array.isArray(companies) && !companies.length)) throw new ApiError();
-      return readable;
-    });
-  }
-
+export class CompanyService extends MembershipsService {
   info(companyId: number): Observable<Company | ApiError> {
     return this.call('/company/details', { company_id: companyId }, company);
   }

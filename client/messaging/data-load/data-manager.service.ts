@@ -2,7 +2,7 @@ import { computed, Injectable, Injector, inject, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import { ChannelsService } from '@api/channels/channels.service';
-import { CompanyService } from '@api/company/company.service';
+import { MembershipsService } from '@api/company/memberships.service';
 import { MessageService } from '@api/messages/message.service';
 import { type Page, SMALLEST_PAGE } from '@api/page';
 import { whenIdle } from '@base/when-idle';
@@ -57,7 +57,7 @@ export class DataManagerService {
   private readonly connection = inject(SocketConnectionService);
   private readonly dialogs = inject(GlobalDialogMessageService);
   private readonly account = inject(AccountService);
-  private readonly companyApi = inject(CompanyService);
+  private readonly memberships = inject(MembershipsService);
   private readonly channelsApi = inject(ChannelsService);
   private readonly messages = inject(MessageService);
   private readonly encryption = inject(EncryptionService);
@@ -120,7 +120,7 @@ export class DataManagerService {
 
   /** Reloads the memberships and keeps the active organisation, if the user still belongs to it. */
   async loadCompanies(noCache = false, query?: Query): Promise<void> {
-    const companies = await this.untilLoaded(() => this.companyApi.companyMember(noCache), query);
+    const companies = await this.untilLoaded(() => this.memberships.companyMember(noCache), query);
     if (!companies) return;
     if (!companies.length) return this.logOut();
     this.setCompanies(companies);
@@ -132,7 +132,7 @@ export class DataManagerService {
   async updateCompanies(): Promise<void> {
     // Settings are saved one by one, so these updates come in bursts.
     const request = ++this.newestCompanyUpdate;
-    const companies = await firstValueFrom(this.companyApi.companyMember(true));
+    const companies = await firstValueFrom(this.memberships.companyMember(true));
     if (companies instanceof ApiError || request !== this.newestCompanyUpdate) return;
     if (!companies.length) return this.logOut();
     const lost = this.activeCompany;

@@ -4,7 +4,7 @@ import { Router } from '@angular/router';
 import { AccountService } from '@api/account/account.service';
 import { ChannelsService } from '@api/channels/channels.service';
 import { CloudFolderService } from '@api/files/cloud-folder.service';
-import { CompanyService } from '@api/company/company.service';
+import { MembershipsService } from '@api/company/memberships.service';
 import { GeoLocationService } from '@api/account/geo-location.service';
 import { MessageFactory } from '@api/messages/message-factory';
 import { MessageService } from '@api/messages/message.service';
@@ -131,8 +131,8 @@ export class MessagingHarness {
       AccountService,
       ChannelsService,
       CloudFolderService,
-      CompanyService,
       GeoLocationService,
+      MembershipsService,
       MessageService,
       SecurityService,
       UsersService,
