@@ -24,7 +24,10 @@ const LAST_LOOK_MS = 300;
           </app-server-address-form>
         }
         @if (isShellApp) {
-          <app-proxy-section />
+          <!-- The desktop program has the code on its disk, and a browser never needs it. -->
+          @defer (on immediate) {
+            <app-proxy-section />
+          }
         }
       </app-modal-content>
       @if (isAddressFixed) {
