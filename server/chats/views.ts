@@ -152,13 +152,27 @@ export const inviteView = (
 
 export function messageView(viewer: Viewer, message: Readonly<MessageRecord>): MessageJson {
   const { state, user } = viewer;
-  const { chat: place, sender_id, file_ids, reply_to, activity, ...stored } = message;
+  const { chat: place, sender_id, file_ids, reply_to, activity } = message;
   const chat = chatAt(state, place)!;
   const receipts = state.receiptsByMessage.get(message.id);
   const likes = state.likesByMessage.get(message.id);
   const answered = state.messages.get(reply_to);
+  // Named one by one: messages go out by the thousand, and copies of the rest of a record are slow.
   return {
-    ...stored,
+    id: message.id,
+    time: message.time,
+    kind: message.kind,
+    type: message.type,
+    hash: message.hash,
+    encrypted: message.encrypted,
+    iv: message.iv,
+    text: message.text,
+    messagePayload: message.messagePayload,
+    metainfo: message.metainfo,
+    links: message.links,
+    is_forwarded: message.is_forwarded,
+    deleted: message.deleted,
+    is_deleted_by_manager: message.is_deleted_by_manager,
     conversation_id: chat.kind === 'conversation' ? chat.id : 0,
     channel_id: chat.kind === 'channel' ? chat.id : 0,
     verification: message.verification || null,
