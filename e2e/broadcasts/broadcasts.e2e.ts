@@ -52,6 +52,7 @@ test('a file reaches the list that was shown at Send, whichever is shown later',
   await expect(page.getByLabel('Name of the list')).toBeFocused();
   await page.keyboard.type('Managers\n');
   await page.getByRole('option', { name: 'Ilse Okoro' }).click();
+  await expect(page.getByRole('dialog').getByRole('searchbox')).toBeFocused();
   await page.keyboard.type('mara\n');
   await expect(page.getByRole('button', { name: 'Remove Mara' })).toBeVisible();
   for (const [fault, text] of [
