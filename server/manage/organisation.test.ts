@@ -148,6 +148,7 @@ it("deletes, after a channel's own period, its files that no message shows", asy
     state.files.add({ ...personal, space, folder_id: 0, uploaded, ...changes }).id;
   const [sent, sentAgain, unsent] = [add({}), add({}), add({})];
   const [young, own] = [add({ uploaded: unixNow() }), add({ space: personal.space })];
+  const ofDevices = add({ mxc_uri: 'mxc://tolvarin/plan' });
   const messages = messagesOf(server, channel);
   state.messages.update(messages[0], { time: unixNow() - 400 * DAY, file_ids: [sent, sentAgain, own] });
   state.messages.update(messages.at(-1)!, { file_ids: [sentAgain] });
@@ -156,8 +157,8 @@ it("deletes, after a channel's own period, its files that no message shows", asy
   const { files } = (await lene.call('/folder/get', storage)).payload.content;
   const listed = new Set(files.map(({ id }: { id: number }) => id));
   assert.deepEqual(
-    [sent, sentAgain, unsent, young].filter((id) => listed.has(id)),
-    [sentAgain, young],
+    [sent, sentAgain, unsent, young, ofDevices].filter((id) => listed.has(id)),
+    [sentAgain, young, ofDevices],
   );
   assert.ok(state.files.get(own));
 });
