@@ -70,6 +70,10 @@ it('a broadcast reaches each current recipient once, in their conversation with 
     messages.map(({ text }: { text: string }) => text),
     ['One', 'Two'],
   );
+  state.users.update(invited, { active: 1 });
+  await lene.call('/broadcast/send', { list_id, text: 'Four', files: '[]' });
+  const fourth = state.messages.filter(({ text }) => text === 'Four');
+  assert.ok(fourth.some(({ chat }) => memberIdsOf(state, chat).includes(invited.id)));
 
   const colleague = await Client.signIn(server, demoAccounts[1].email, demoAccounts[1].password);
   const { role_ids } = state.membershipsByUser.first(lene.user.id)!;

@@ -15,11 +15,9 @@ import type { BroadcastListRecord } from './tables';
 export const mayWriteTo = (state: State, senderId: number, id: number): boolean =>
   id !== senderId && mayReach(state, senderId, id);
 
-export const canReceive = (state: State, id: number): boolean => isActive(state.users.get(id)!);
-
-/** Whoever has left the sender's organisations or was deactivated gets nothing more. */
+/** Not who has yet to register, was deactivated, or has left the sender's organisations. */
 export const recipientsOf = (state: State, list: Readonly<BroadcastListRecord>): number[] =>
-  list.member_ids.filter((id) => mayWriteTo(state, list.user_id, id) && canReceive(state, id));
+  list.member_ids.filter((id) => mayWriteTo(state, list.user_id, id) && isActive(state.users.get(id)!));
 
 /** Puts a copy into the sender's conversation with each recipient, and returns the first. */
 export function deliver(

@@ -22,7 +22,7 @@ import { personOf, sortPeople } from '../people/sort-people';
 import { currentMemberships, hasPermission } from '../company/tables';
 import { unixNow } from '../kernel/clock';
 import { userView } from '../people/views';
-import { canReceive, deliver, mayWriteTo, recipientsOf } from './delivery';
+import { deliver, mayWriteTo, recipientsOf } from './delivery';
 import type { BroadcastListRecord } from './tables';
 
 type List = Readonly<BroadcastListRecord>;
@@ -59,10 +59,10 @@ function requireList(call: Call, id: number): List {
 
 const requireName = (name: string): string => name || refuse('missing_values', 'The list needs a name');
 
-/** A group may hold accounts that are not in use; they are left out. */
-function requireRecipients({ state, user }: Call, ids: readonly number[]): number[] {
+/** Also people who have yet to register, such as a group may hold: they get what is sent from then on. */
+function requireRecipients({ state, user }: Call, ids: number[]): number[] {
   return ids.every((id) => mayWriteTo(state, user.id, id))
-    ? ids.filter((id) => canReceive(state, id))
+    ? ids
     : refuse('access_to_user_not_allowed', 'You may not write to one of these people');
 }
 
