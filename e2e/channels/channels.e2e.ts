@@ -278,6 +278,15 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
   await expect(panel).toContainText('No further requests');
   await row(otherPage, 'budget').click();
   await expect(otherPage.getByText('Figures for next year')).toBeVisible();
+
+  // Mara may invite, so she can let the next one in.
+  const jonas = await Client.signIn(server, 'jonas.hallerfeld@norrvik.example', mara.password);
+  const channel_id = channelNamed(server, 'budget').id;
+  await jonas.call('/channels/join', { channel_id, password: '' });
+  await row(otherPage, 'control-room').click();
+  await row(otherPage, 'budget').click();
+  await press(await openPanel(otherPage, 'Membership requests'), 'Accept');
+  await expect.poll(() => state.chatMembers.get(`channel/${channel_id}/${jonas.user.id}`)?.key).toBeTruthy();
 });
 
 test('whoever leaves a closed channel as its last member leaves its messages there', async ({

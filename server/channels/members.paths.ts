@@ -194,7 +194,7 @@ path(
   { channel_id: integer, user_id: integer, key: optional(text), signature: optional(text) },
   (call, { channel_id, user_id, key, signature }) => {
     const { state, user } = call;
-    const { chat, place } = requireManager(call, channel_id);
+    const { chat, place } = requireInviter(call, channel_id);
     requireRequest(call, memberId(place, user_id));
     if (chat.encrypted && chat.type !== 'encrypted' && !key) {
       refuse('missing_values', 'The new member would not have the key');
@@ -209,7 +209,7 @@ path(
   '/channels/declineMembershipRequest',
   { channel_id: integer, user_id: integer },
   (call, { channel_id, user_id }) => {
-    const { chat, place } = requireManager(call, channel_id);
+    const { chat, place } = requireInviter(call, channel_id);
     requireRequest(call, memberId(place, user_id));
     dismiss(call, chat, user_id);
     return { success: true };

@@ -360,8 +360,14 @@ describe('chats', () => {
     assert.equal((await cleo.call('/notifications/count')).payload.count, 0);
     assert.equal((await ada.call('/notifications/count')).payload.count, 1);
     const confirmation = { channel_id: channel, user_id: cleo.user.id };
-    assert.equal((await ben.call('/channels/confirmMembershipRequest', confirmation)).status.value, 'FAILED');
-    assert.equal((await ada.call('/channels/confirmMembershipRequest', confirmation)).status.value, 'OK');
+    for (const [inviteable, value] of [
+      ['manager', 'FAILED'],
+      ['all', 'OK'],
+    ]) {
+      await ada.call('/channels/edit', { channel_id: channel, inviteable });
+      const { status } = await ben.call('/channels/confirmMembershipRequest', confirmation);
+      assert.equal(status.value, value);
+    }
     assert.equal((await ada.call('/notifications/count')).payload.count, 0);
     assert.ok(memberOf(server.state, `channel/${channel}`, cleo.user.id));
 

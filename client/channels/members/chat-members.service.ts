@@ -275,7 +275,7 @@ export class ChatMembersService {
     );
   }
 
-  /** False if the request is gone: another manager was faster. Any other refusal stays one. */
+  /** False if the request is gone: somebody else was faster. Any other refusal stays one. */
   private answeredElsewhere(chat: Chat, user: User, refusal: false | ApiError): false | ApiError {
     if (refusal === false || refusal.shortMessage !== 'invalid_value') return refusal;
     this.closeRequest(chat, user);

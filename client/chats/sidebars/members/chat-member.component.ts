@@ -21,6 +21,7 @@ import { MenuDirective } from '@kit/menu/menu.directive';
 import { Store } from '@ngrx/store';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type Observable, firstValueFrom } from 'rxjs';
+import { hasInviteRight } from '../../chat-rights';
 import { injectConversationOpener } from '../../contacts/conversation-opener';
 
 const INFO = 'dashboard.chats.sidebar.chatInfo';
@@ -51,7 +52,7 @@ const INFO = 'dashboard.chats.sidebar.chatInfo';
           <div class="status" [class]="shown.look ?? ''">{{ shown.text | translate }}</div>
         }
       </div>
-      @if (isRequesting() && chat().membership.mayManage) {
+      @if (isRequesting() && hasInviteRight(chat())) {
         <app-icon-button
           hoverText="dashboard.chats.sidebar.chatMembers.accept"
           icon="checkCircle"
@@ -88,6 +89,7 @@ export class ChatMemberComponent {
 
   private readonly permissions = inject(Store).selectSignal(selectPermissions);
   private readonly names = injectNames();
+  protected readonly hasInviteRight = hasInviteRight;
   protected readonly isBusy = signal(false);
   /** These follow the user's own change at once; the reloaded list brings a new record later. */
   private readonly isManager = linkedSignal({ source: this.member, computation: ({ manager }) => manager });
