@@ -149,7 +149,7 @@ it('tells managers when somebody who asked to join is gone, and whoever waits wh
   for (const id of [lene.user.id, asking, invited]) assert.ok(heard(id, 'channel_deleted'));
 });
 
-it('keeps a channel that all have left, with its messages, and lets whoever comes next manage it', async (t) => {
+it('keeps a channel that all have left, shows it only to the invited, and lets whoever comes next manage it', async (t) => {
   const server = await startServer({ log: silent, seed: seedTwo });
   t.after(() => server.close());
   const { state } = server;
@@ -162,7 +162,13 @@ it('keeps a channel that all have left, with its messages, and lets whoever come
   });
   const form = { channel_id: asked.id, users: JSON.stringify([{ id: ada.user.id }]) };
   await ben.call('/channels/createInvite', form);
+  const offered = async (list: string, paging = {}) => {
+    const { channels } = (await ada.call(`/channels/${list}`, { company: company_id, ...paging })).payload;
+    return channels.map(({ name }: { name: string }) => name);
+  };
   await ben.call('/channels/quit', { channel_id: asked.id });
+  assert.deepEqual(await offered('visible', { limit: 9, offset: 0 }), ['Asked', 'Closed']);
+  assert.deepEqual(await offered('recommendations'), ['Closed']);
   await ada.call('/channels/acceptInvite', { invite_id: state.invitesByChannel.first(asked.id)!.id });
   assert.ok(state.chatMembers.get(`channel/${asked.id}/${ada.user.id}`)?.manager);
 
@@ -171,6 +177,7 @@ it('keeps a channel that all have left, with its messages, and lets whoever come
   await ben.call('/company/quit', { company_id });
   assert.equal(state.chatMembersByChat.count(`channel/${closed.id}`), 0);
   assert.equal(state.messagesByChat.get(`channel/${closed.id}`).length, 1);
+  assert.deepEqual(await offered('visible', { limit: 9, offset: 0 }), ['Asked']);
 });
 
 it('lets whoever guesses the password of a channel rest for a while, and nobody else', async (t) => {

@@ -20,8 +20,10 @@ import { path, type Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
 import {
+  isOffered,
   managersOf,
   maySeeChannel,
+  needsAdmission,
   requireChannel,
   requireChannelMember,
   requireManager,
@@ -120,7 +122,7 @@ path('/channels/recommendations', { company: integer }, (call, { company }) => {
   requireCompany(call, company);
   const since = unixNow() - WEEK;
   const open = channelsOf(call, company).filter(
-    (channel) => channel.visible && !memberOf(call.state, placeOfChat(channel), call.user.id),
+    (channel) => isOffered(call.state, channel) && !memberOf(call.state, placeOfChat(channel), call.user.id),
   );
   const counted = open.map((channel) => {
     const recent = messagesOf(call, channel).filter(({ time, kind }) => kind === 'message' && time >= since);
@@ -315,8 +317,7 @@ path('/channels/join', { channel_id: integer, password: text }, async (call, { c
     refuse('no_permission', 'The members of a contact group are chosen by the organisation');
   if (channel.type === 'password')
     judgeGuess(state, memberId(place, user.id), isRight && hash === channel.password);
-  if (channel.encrypted || channel.type === 'closed') {
-    // Somebody inside has to hand over the key first.
+  if (needsAdmission(channel)) {
     putMember(state, channel, user.id, { confirmation: null });
     for (const id of managerIdsOf(state, place)) addNotification(state, id, 'membership_request', channel.id);
     tellChannel(call, managersOf(state, channel), 'channel_membershiprequest_created', channel, {

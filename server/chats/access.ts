@@ -68,11 +68,22 @@ export function requireChannel({ state, user }: Caller, id: number): Readonly<Ch
 export function maySeeChannel(state: State, channel: Readonly<ChannelRecord>, userId: number): boolean {
   if (!mayBeIn(state, channel, userId)) return false;
   return (
-    channel.visible ||
+    isOffered(state, channel) ||
     memberOf(state, placeOfChat(channel), userId) !== undefined ||
     state.invitesByRecipient.get(userId).some(({ channel_id }) => channel_id === channel.id)
   );
 }
+
+/**
+ * Whether everybody in the organisation may find the channel. Somebody manages it while there are people inside; once
+ * all have left, whoever asks to be let in would ask nobody.
+ */
+export const isOffered = (state: State, channel: Readonly<ChannelRecord>): boolean =>
+  channel.visible && (!needsAdmission(channel) || managersOf(state, channel).length > 0);
+
+/** Whether somebody inside has to let people in, and to hand over the key. */
+export const needsAdmission = ({ encrypted, type }: Readonly<ChannelRecord>): boolean =>
+  encrypted || type === 'closed';
 
 /** Members read their chats; a visible public channel is open to the whole organisation. */
 export function mayRead(state: State, place: ChatPlace, userId: number): boolean {
