@@ -142,7 +142,7 @@ describe('a clerk', () => {
     });
 });
 
-it('lets whoever founded an organisation go once somebody else manages it', async () => {
+it('lets whoever founded an organisation go once somebody else manages it, and the last member at any time', async () => {
   const { state } = server;
   const [ada, ben] = await Promise.all(['ada', 'ben'].map((name) => Client.signIn(server, name)));
   const company_id = createCompany(state, { name: 'Looms', manager_id: ada.user.id }).id;
@@ -155,5 +155,5 @@ it('lets whoever founded an organisation go once somebody else manages it', asyn
 
   assert.deepEqual([await leave(ada), await deleteAccount(ada)], ['only_manager', 'only_manager']);
   state.memberships.update(other, { role_ids: [manager] });
-  assert.deepEqual([await leave(ada), await leave(ben)], ['', 'only_manager']);
+  assert.deepEqual([await leave(ada), await leave(ben)], ['', '']);
 });

@@ -5,7 +5,7 @@ import { availableRoles, hasPermission, permissionsOf, type MembershipRecord } f
 import type { Call } from '../kernel/path';
 import { refuse } from '../kernel/refusal';
 import type { State } from '../kernel/state';
-import { isActive, memberFrom, membersOfCompany, type Member } from './directory';
+import { allMembersOf, isActive, memberFrom, membersOfCompany, type Member } from './directory';
 
 // Who may hand out which rights, and who may change whom.
 
@@ -87,13 +87,14 @@ export function requireDispensable(call: Call, member: Member, code = 'no_permis
   if (member.membership.manager) refuse(code, 'The manager of the organisation stays a member');
 }
 
-/** Whoever leaves by themselves must leave somebody behind who can hand out roles. */
+/** Whoever leaves others behind must leave somebody among them who can hand out roles. */
 export function requireOtherManager({ state, user }: Call, companyId: number): void {
   const managers = membersOfCompany(state, companyId).filter(
     (member) =>
       isActive(member.user) && rightsOfRoles(state, member.membership.role_ids).includes(EDIT_ROLES),
   );
-  if (managers.length === 1 && managers[0].id === user.id)
+  const isAlone = allMembersOf(state, companyId).length === 1;
+  if (managers.length === 1 && managers[0].id === user.id && !isAlone)
     refuse('only_manager', 'Nobody else manages the organisation');
 }
 
