@@ -61,7 +61,7 @@ test('what somebody else has changed shows once the dialog that was refused clos
   const channel_id = channels.find(({ name }) => name === 'control-room')!.id;
   const [{ user_id }] = webhooks.all();
   const addWebhook = (name: string) =>
-    webhooks.add({ channel_id, user_id, name, token: name, template: null, created: 0 });
+    webhooks.add({ channel_id, user_id, name, token: name, template: 'Open: {gate}', created: 0 });
   const hooks = [addWebhook('Doors'), addWebhook('Pumps')];
   await signIn(page);
   await row(page, 'control-room').click();
@@ -71,7 +71,9 @@ test('what somebody else has changed shows once the dialog that was refused clos
   await choose(page, 'Rename');
   for (const { id } of hooks) webhooks.delete(id);
   await dialog.getByLabel('Name').fill('Gates');
+  const sent = page.waitForRequest('**/channels/editWebhook');
   await press(dialog, 'Save changes');
+  expect(new URLSearchParams((await sent).postData()!).get('template')).toBe('Open: {gate}');
   await expect(dialog.getByRole('alert')).toHaveText('Failed to rename the webhook');
   await page.keyboard.press('Escape');
   await expect(panel.getByRole('listitem')).toHaveCount(0);
