@@ -130,11 +130,11 @@ export class ChatBroadcastsComponent {
             console.error(
               `[ERROR] ChatBroadcastsComponent.deleteBroadcast() failed to delete. Error message: ${result.message}`,
             );
+          this.service.loadBroadcastLists();
           return result;
         },
       });
     this.service.setShowDeleteModal(false);
-    this.service.loadBroadcastLists();
   }
 }
 

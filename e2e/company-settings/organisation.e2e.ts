@@ -139,10 +139,17 @@ test('creates, edits, hides and deletes channels', async ({ page, otherPage, ser
   await expect(otherPage.getByRole('link', { name: '#assembly' })).toBeVisible();
 
   await act(page, 'incident-vault', 'Change visibility');
+  let answer = () => {};
+  server.faults.next('/manage/list_channels', { heldUntil: new Promise<void>((done) => (answer = done)) });
   await confirm(page, 'Change');
+  await act(page, 'canteen', 'Channel managers');
+  await confirm(page, 'Cancel');
+  answer();
   await expect(row(page, 'incident-vault')).toContainText('Yes');
 
   for (const name of ['assembly', 'canteen']) await row(page, name).press('Space');
+  await button(page, 'New channel').click();
+  await page.getByRole('dialog').press('Escape');
   await button(page, 'Delete').click();
   server.faults.next('/manage/delete_channel', { refuse: 'operation_failed' });
   await confirm(page, 'Delete channels');
@@ -177,9 +184,12 @@ test("does not demote the last manager, except in a contact group's channel", as
 
   await selectManagers('on-call');
   await button(page, 'Save').click();
+  server.faults.next('/manage/remove_channel_moderator_status', 'lost answer');
+  await confirm(page, 'Change');
+  await expect(row(page, 'Manager')).toHaveCount(0);
   await confirm(page, 'Change');
   await expect(page.getByRole('dialog')).toHaveCount(0);
-  expect(sent).toHaveLength(1);
+  expect(sent).toHaveLength(2);
 });
 
 test('edits another organisation than the active one, and a new logo leaves unsaved edits alone', async ({

@@ -62,7 +62,9 @@ test('a directory server is added, edited in spite of a refusal, tested, switche
   await expect(row(page, 'dc1.plants')).toContainText('Deactivated');
 
   await choose(page, 'new.example', 'Delete');
+  server.faults.next('/connections/servers', 'unavailable');
   await button(page, 'Delete server').click();
+  await page.locator('app-load-failed').getByRole('button').click();
   await expect(page.getByRole('heading', { name: 'Directory servers (3)' })).toBeVisible();
   await expectAccessible(page);
 });

@@ -73,7 +73,7 @@ export class BackupComponent implements BackupPage {
     await this.dialogs.open(() => import('./backup-form.component').then((m) => m.BackupFormComponent), {
       job,
     });
-    this.tableManager.refresh();
+    this.tableManager.reload();
   }
 
   async delete({ id }: StoredJob): Promise<void> {
@@ -85,9 +85,9 @@ export class BackupComponent implements BackupPage {
       danger: true,
       action: async () => {
         const jobs = await firstValueFrom(this.companyApi.deleteBackup(id));
+        this.tableManager.reload();
         return jobs instanceof ApiError ? jobs : true;
       },
     });
-    this.tableManager.refresh();
   }
 }

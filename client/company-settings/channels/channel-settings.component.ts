@@ -156,20 +156,20 @@ export class ChannelSettingsComponent implements ChannelTableHost {
   protected async create(): Promise<void> {
     const load = () =>
       import('./create-company-channel.component').then((m) => m.CreateCompanyChannelComponent);
-    await this.dialogs.open(load);
-    this.reload();
+    await this.dialogs.open(load, { onChange: () => this.reload() });
   }
 
   private async edit(channel: Chat): Promise<void> {
+    const inputs = { channel, onChange: () => this.reload() };
     await (isManagedElsewhere(channel)
-      ? this.dialogs.open(() => import('./group-channel.component').then((m) => m.GroupChannelComponent), {
-          channel,
-        })
+      ? this.dialogs.open(
+          () => import('./group-channel.component').then((m) => m.GroupChannelComponent),
+          inputs,
+        )
       : this.dialogs.open(
           () => import('./edit-company-channel.component').then((m) => m.EditCompanyChannelComponent),
-          { channel },
+          inputs,
         ));
-    this.reload();
   }
 
   private async delete(channels: Chat[]): Promise<void> {

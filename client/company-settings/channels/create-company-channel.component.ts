@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, DestroyRef, inject, output, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, output, signal } from '@angular/core';
 import { ChannelsService } from '@api/channels/channels.service';
 import { ManageService } from '@api/manage/manage.service';
 import { ChannelFormComponent, newChannelData } from '@channels/entries/channel-form';
@@ -59,6 +59,8 @@ const REFUSALS: Record<string, string | undefined> = {
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class CreateCompanyChannelComponent {
+  /** Called after each try to save, as even a failed one may have changed something. */
+  readonly onChange = input.required<() => void>();
   readonly closed = output<void>();
   private readonly manage = inject(ManageService);
   private readonly channels = inject(ChannelsService);
@@ -104,11 +106,13 @@ export class CreateCompanyChannelComponent {
         `${TEXTS}.errorsImg.title`,
         `${TEXTS}.errorsImg.message`,
       );
+    this.onChange()();
     if (!this.lifetime.destroyed) this.closed.emit();
   }
 
   private showRefusal(error: ApiError): void {
     this.isSaving.set(false);
+    this.onChange()();
     const known = REFUSALS[error.shortMessage ?? ''];
     const [text, parameters] = known
       ? [known, { maxLimit: error.data?.max_users_for_companychannel }]

@@ -81,6 +81,8 @@ const REFUSALS: Record<string, string | undefined> = {
 })
 export class EditCompanyChannelComponent {
   readonly channel = input.required<Chat>();
+  /** Called after each try to save, as even a failed one may have changed something. */
+  readonly onChange = input.required<() => void>();
   readonly closed = output<void>();
   private readonly manage = inject(ManageService);
   private readonly lifetime = inject(DestroyRef);
@@ -109,6 +111,7 @@ export class EditCompanyChannelComponent {
     this.isSaving.set(true);
     const isSaved = await this.saveEdits(form);
     this.isSaving.set(false);
+    this.onChange()();
     if (isSaved && !this.lifetime.destroyed) this.closed.emit();
   }
 

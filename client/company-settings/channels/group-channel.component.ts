@@ -59,6 +59,8 @@ import { RefusalComponent } from '../refusal.component';
 })
 export class GroupChannelComponent {
   readonly channel = input.required<Chat>();
+  /** Called after each try to save, as even a failed one may have changed something. */
+  readonly onChange = input.required<() => void>();
   readonly closed = output<void>();
   private readonly manage = inject(ManageService);
   private readonly lifetime = inject(DestroyRef);
@@ -78,6 +80,7 @@ export class GroupChannelComponent {
       this.manage.editChannel(this.companyId, this.channel().id, { writable }),
     );
     this.isSaving.set(false);
+    this.onChange()();
     if (answer instanceof ApiError) this.refusal.set(answer);
     else if (!this.lifetime.destroyed) this.closed.emit();
   }

@@ -9,6 +9,7 @@ import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
 import { TableComponent } from '@kit/table/table.component';
 import { TranslatePipe } from '@ngx-translate/core';
+import { tap } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import {
   type FederationPage,
@@ -90,9 +91,11 @@ export class TolvarinConnectSettingsComponent implements FederationPage {
       cancel: `${T}.reject`,
       danger: true,
       failure: 'globalError.DeleteTolvarinConnectUrl.title',
-      action: () => this.manage.removeFederationServer(this.companyId, server.serverUrl),
+      action: () =>
+        this.manage
+          .removeFederationServer(this.companyId, server.serverUrl)
+          .pipe(tap(() => this.tableManager.reload())),
     });
-    this.tableManager.refresh();
   }
 
   protected async add(): Promise<void> {
@@ -100,6 +103,6 @@ export class TolvarinConnectSettingsComponent implements FederationPage {
       () => import('./add-federation-server.component').then((m) => m.AddFederationServerComponent),
       { companyId: this.companyId },
     );
-    this.tableManager.refresh();
+    this.tableManager.reload();
   }
 }

@@ -18,7 +18,7 @@ import { injectDialogs } from '@kit/modal/dialogs';
 import { AddButtonComponent } from '@kit/settings/add-button.component';
 import { TablePageComponent } from '@kit/settings/table-page.component';
 import { TableComponent } from '@kit/table/table.component';
-import { firstValueFrom } from 'rxjs';
+import { firstValueFrom, tap } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { reasonOf } from '../refusal.component';
 import {
@@ -82,7 +82,7 @@ export class LdapSettingsComponent implements LdapPage {
       () => import('./ldap-settings-form.component').then((m) => m.LdapSettingsFormComponent),
       { selectedLdap, companyId: this.companyId },
     );
-    this.tableManager.refresh();
+    this.tableManager.reload();
   }
 
   protected explain({ status }: StoredLdap): void {
@@ -98,7 +98,7 @@ export class LdapSettingsComponent implements LdapPage {
     );
     if (answer !== true)
       this.messages.showToastWithHtml(DialogMessageKind.error, ...reasonOf(answer)).subscribe();
-    this.tableManager.refresh();
+    this.tableManager.reload();
   }
 
   private async deleteLdapServer({ id, server }: StoredLdap): Promise<void> {
@@ -108,9 +108,9 @@ export class LdapSettingsComponent implements LdapPage {
       parameters: { server },
       confirm: `${T}.newModal.delete`,
       danger: true,
-      action: () => this.companyApi.deleteLdap(this.companyId, id),
+      action: () =>
+        this.companyApi.deleteLdap(this.companyId, id).pipe(tap(() => this.tableManager.reload())),
     });
-    this.tableManager.refresh();
   }
 
   private testLogin({ id }: StoredLdap): void {

@@ -11,7 +11,7 @@ import { TablePageComponent } from '@kit/settings/table-page.component';
 import { TableComponent } from '@kit/table/table.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { RoleNamePipe } from '@widgets/role-picker/role-name.pipe';
-import type { Observable } from 'rxjs';
+import { type Observable, tap } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { PermissionSettingsTableDataManager, type RolesPage } from './permission-settings-table-data-manager';
 import { RoleDialogComponent } from './role-dialog.component';
@@ -66,7 +66,7 @@ export class PermissionSettingsComponent implements RolesPage {
 
   async openModal(role = new Role()): Promise<void> {
     await this.dialogs.open(() => Promise.resolve(RoleDialogComponent), { role });
-    this.tableManager.refresh();
+    this.tableManager.reload();
   }
 
   async deleteRole(role: Role): Promise<void> {
@@ -90,9 +90,8 @@ export class PermissionSettingsComponent implements RolesPage {
           : `${DELETION}.error`;
       },
       danger: true,
-      action: () => this.rolesApi.delete(role),
+      action: () => this.rolesApi.delete(role).pipe(tap(() => this.tableManager.reload())),
     });
-    this.tableManager.refresh();
   }
 
   private listHolders({ id }: Role): Promise<User[] | ApiError> {

@@ -48,6 +48,8 @@ import { injectGroupDraft, type SaveOutcome } from './group-draft';
 })
 export class UserGroupEditComponent implements OnInit {
   readonly userGroupToEdit = input.required<UserGroup>();
+  /** Called after each try to save, as even a failed one may have changed something. */
+  readonly onChange = input.required<() => void>();
   readonly closed = output<void>();
   private readonly lifetime = inject(DestroyRef);
   private readonly query = injectQuery();
@@ -70,6 +72,7 @@ export class UserGroupEditComponent implements OnInit {
     this.isSaving.set(true);
     const outcome = await this.draft.save();
     this.isSaving.set(false);
+    this.onChange()();
     if (outcome !== 'saved') this.failure.set(outcome);
     else if (!this.lifetime.destroyed) this.closed.emit();
   }

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject, output, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, inject, input, output, signal } from '@angular/core';
 import { Brands } from '@base/brands';
 import { TolvarinService } from '@core/session/tolvarin.service';
 import { ButtonComponent } from '@kit/button/button.component';
@@ -35,6 +35,8 @@ import { injectGroupDraft, type SaveOutcome } from './group-draft';
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class UserGroupWizardComponent {
+  /** Called after each try to save, as even a failed one may have changed something. */
+  readonly onChange = input.required<() => void>();
   readonly closed = output<void>();
 
   protected readonly draft = injectGroupDraft();
@@ -49,5 +51,6 @@ export class UserGroupWizardComponent {
     this.isSaving.set(true);
     this.outcome.set(await this.draft.save());
     this.isSaving.set(false);
+    this.onChange()();
   }
 }

@@ -55,8 +55,7 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
 
   async editGroup(userGroupToEdit: UserGroup): Promise<void> {
     const load = () => import('./user-group-edit.component').then((m) => m.UserGroupEditComponent);
-    await this.dialogs.open(load, { userGroupToEdit });
-    this.reload();
+    await this.dialogs.open(load, { userGroupToEdit, onChange: () => this.reload() });
   }
 
   /** A ticked row stands for all ticked ones, any other for itself. */
@@ -65,17 +64,14 @@ export class UserGroupsSettingsComponent implements UserGroupsPage {
   }
 
   protected async createGroup(): Promise<void> {
-    await this.dialogs.open(() =>
-      import('./user-group-wizard.component').then((m) => m.UserGroupWizardComponent),
-    );
-    this.reload();
+    const load = () => import('./user-group-wizard.component').then((m) => m.UserGroupWizardComponent);
+    await this.dialogs.open(load, { onChange: () => this.reload() });
   }
 
   protected selectedItemsChanged(rows: TableRow<GroupRow>[]): void {
     this.selectedUserGroups.set(rows.map(({ data }) => data.group));
   }
 
-  /** However a form was left, a part of it may have been saved. */
   private reload(): void {
     this.tableManager.initialize(true);
   }

@@ -10,7 +10,7 @@ import { TablePageComponent } from '@kit/settings/table-page.component';
 import { TableCellDirective } from '@kit/table/table-cell.directive';
 import { TableComponent } from '@kit/table/table.component';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
-import { map, type Observable } from 'rxjs';
+import { map, type Observable, tap } from 'rxjs';
 import { CompanySettingsService } from '../company-settings.service';
 import { AddStatusComponent } from './add-status.component';
 import { type UserStatsPage, UserStatsTableDataManager } from './user-stats-table-data-manager';
@@ -98,13 +98,13 @@ export class UserStatsSettingsComponent implements UserStatsPage {
       confirm: `${DELETION}.delete`,
       failure: `${DELETION}.error`,
       danger: true,
-      action: () => this.companyApi.deleteStatus(this.companyId, id),
+      action: () =>
+        this.companyApi.deleteStatus(this.companyId, id).pipe(tap(() => this.tableManager.reload())),
     });
-    this.tableManager.refresh();
   }
 
   protected async openAddDialog(): Promise<void> {
     await this.dialogs.open(() => Promise.resolve(AddStatusComponent), { companyId: this.companyId });
-    this.tableManager.refresh();
+    this.tableManager.reload();
   }
 }

@@ -157,6 +157,8 @@ export abstract class LazyTableLoader<Item extends { id: RowId }, Filters = any>
     const ids = new Set(entries.map((entry) => (entry instanceof TableRow ? entry.id : this.rowIdOf(entry))));
     this.items = this.items.filter((item) => !ids.has(this.rowIdOf(item)));
     this.replaceRows(untracked(this.model.data).filter(({ id }) => !ids.has(id)));
+    // A changed list that is on its way may still hold them.
+    if (this.awaitsFirstPage) this.initialize(true);
   }
 
   /** Filters and sorts what is loaded, without asking the server. */

@@ -173,6 +173,15 @@ describe('table paging', () => {
     expect(table.selection).toEqual([61]);
   });
 
+  it('brings nothing back that is removed while a changed list loads anew', async () => {
+    const table = await show(range(0, 3));
+    table.loader.initialize(true);
+    const late = table.loader.requests.at(-1)!;
+    table.loader.removeItems([{ id: 1 }]);
+    late.answer.next(range(0, 3));
+    expect(table.loader.model.data().map(({ id }) => id)).toEqual([0, 2]);
+  });
+
   it('keeps "select all" over a new search where the list says so', async () => {
     const table = await show(range(0, 3));
     Object.assign(table.loader, { keepsSelectAll: true });
