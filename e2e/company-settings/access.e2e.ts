@@ -40,6 +40,10 @@ test('a contact group is created, edited and deleted, and its channel follows', 
   await expect(button(page, 'Next')).toBeDisabled();
   await page.keyboard.type('mara');
   await expect(page.getByRole('option')).toHaveText([/Mara/]);
+  // What is unfinished in one step holds back no other.
+  await button(page, 'Back').click();
+  await button(page, 'Next').click();
+  await expect(page.getByRole('option')).toHaveText([/Mara/]);
   await page.keyboard.press('Enter');
   await button(page, 'Next').click();
   await page.getByRole('switch', { name: 'Restrict communication channels' }).click();
