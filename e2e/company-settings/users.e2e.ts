@@ -65,6 +65,8 @@ test('creates a user despite a refused step, who then registers with the key', a
   server.faults.next('/manage/set_user_company_membership_tags', { refuse: 'operation_failed' });
   await confirm(page, 'Add user');
   await expect(dialog(page)).toContainText('could not be saved: external ID');
+  await page.keyboard.press('Escape');
+  await button(page.getByRole('dialog', { name: 'Discard changes' }), 'Cancel').click();
   await expectAccessible(page);
   await confirm(page, 'Save');
   const key = await dialog(page).locator('code').innerText();

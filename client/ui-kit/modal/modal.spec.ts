@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import { By } from '@angular/platform-browser';
 import { provideRouter, Router } from '@angular/router';
 import { provideStore, Store } from '@ngrx/store';
 import { provideTranslateService } from '@ngx-translate/core';
@@ -36,7 +35,11 @@ import { DIALOG_PARTS } from './dialog-parts';
     }
     <app-fullscreen-modal [visible]="layer()" (visibleChange)="layer.set($event)" />
     @for (form of forms(); track form) {
-      <app-form-redirection-guard [visible]="editing() === form" (visibleChange)="editing.set('')" />
+      <app-form-redirection-guard [visible]="editing() === form" (visibleChange)="editing.set('')">
+        @if (hasForm()) {
+          <app-fullscreen-modal><input class="text" /></app-fullscreen-modal>
+        }
+      </app-form-redirection-guard>
     }
   `,
 })
@@ -46,6 +49,7 @@ class HostComponent {
   readonly layer = signal(false);
   readonly forms = signal<string[]>([]);
   readonly editing = signal('');
+  readonly hasForm = signal(false);
   readonly closed: string[] = [];
 }
 
@@ -197,19 +201,23 @@ describe('dialogs', () => {
 
   it('has the browser ask while something half-written would go with the page', async () => {
     const { fixture, host } = await setUp();
-    const asks = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+    const asks = async (editing: string, hasForm: boolean) => {
+      host.editing.set(editing);
+      host.hasForm.set(hasForm);
+      await fixture.whenStable();
+      return !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+    };
+    const write = () => userEvent.type(document.querySelector('.text')!, 'a');
     host.forms.set(['a']);
-    host.editing.set('a');
-    await fixture.whenStable();
-    expect(asks()).toBe(false);
-    const guard = fixture.debugElement.query(By.directive(FormRedirectionGuardComponent));
-    (guard.componentInstance as FormRedirectionGuardComponent).onInput({
-      target: document.createElement('input') as EventTarget,
-    } as Event);
-    expect(asks()).toBe(true);
-    host.editing.set('');
-    await fixture.whenStable();
-    expect(asks()).toBe(false);
+    expect(await asks('a', true)).toBe(false);
+    await write();
+    expect(await asks('a', true)).toBe(true);
+    expect(await asks('', true), 'while it is sent').toBe(false);
+    expect(await asks('a', true), 'after a refusal').toBe(true);
+    expect(await asks('', false)).toBe(false);
+    expect(await asks('a', true), 'in the next dialog').toBe(false);
+    await write();
+    expect(await asks('a', true)).toBe(true);
   });
 
   it('says that a form is open until that form closes, whatever other forms do', async () => {
