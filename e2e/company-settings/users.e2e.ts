@@ -204,6 +204,17 @@ test('groups, limits and removes people in bulk', async ({ page, server }) => {
   const safety = server.state.groups.find(({ name }) => name === 'Safety')!.id;
   expect(places().map(({ group_ids }) => group_ids)).toEqual([[onCall], [safety]]);
 
+  // Whoever looks up what is ticked already has nothing to choose.
+  for (const [entry, ticked] of [
+    ['Edit contact groups', 'Safety'],
+    ['Edit roles', 'Member'],
+  ]) {
+    await choose(page, 'Anneke', entry);
+    await dialog(page).getByRole('searchbox').fill(ticked);
+    await expect(dialog(page).getByRole('option')).toHaveText([ticked]);
+    await confirm(page, 'Save');
+    await expect(page.getByRole('dialog')).toHaveCount(0);
+  }
   await choose(page, 'Anneke', 'Edit roles');
   await dialog(page).getByRole('option', { name: 'Member' }).click();
   await confirm(page, 'Save');

@@ -149,6 +149,9 @@ export class UserRolePickerComponent implements OnInit {
   protected readonly listedRoles = computed(() =>
     this.filteredRoles().filter((role) => !this.selectionOverlay() || !this.isRoleSelected(role)),
   );
+  protected readonly hasToChoose = computed(
+    () => !this.filteredRoles().length || this.listedRoles().some((role) => !this.isRoleSelected(role)),
+  );
 
   ngOnInit(): void {
     const administered = this.listenToCompanySettings() && this.injector.get(AdministeredCompany, null);

@@ -173,7 +173,7 @@ export class UserPickerComponent implements OnInit {
   protected readonly hasToChoose = computed(
     () =>
       !this.singleUserPicker() &&
-      (this.rows().length > 0 ||
+      (this.rows().some((row) => !this.isChosen(row)) ||
         this.listing.isBeginning() ||
         !isNamedAmong(this.searchTerm(), [
           ...this.chips(),
@@ -319,6 +319,10 @@ export class UserPickerComponent implements OnInit {
     // Shows the people of these groups, who are only offered and not chosen yet.
     this.hasFocus.set(true);
     this.openOverlay();
+  }
+
+  protected isChosen({ user, group }: Row): boolean {
+    return group ? this.isGroupSelected(group) : this.isSelected(user);
   }
 
   protected openByKey(event: Event): void {
