@@ -47,7 +47,6 @@ import { changeAll, idsOf, isGone, OUTDATED } from '../user-changes';
           }}
         </p>
       }
-      <p>{{ 'dashboard.companySettings.user.context.remove.warning.account' | translate }}</p>
     </ng-template>
   `,
   styles: `
