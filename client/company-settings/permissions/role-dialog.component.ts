@@ -34,9 +34,7 @@ import {
   permissionsWith,
   type RoleFields,
   roleWith,
-  withDependent,
   withFlags,
-  withNeeded,
 } from './role-flags';
 
 export enum RoleErrorCode {
@@ -132,12 +130,8 @@ export class RoleDialogComponent {
     return this.role().editable && mayToggle(this.flags(), flag, this.held());
   }
 
-  protected toggle(flag: Permission, isSet: boolean): void {
-    const together = isSet ? withNeeded(flag) : withDependent(flag);
-    this.set(
-      together.filter((other) => other === flag || this.held()[other]),
-      isSet,
-    );
+  protected set(changed: readonly Permission[], isSet: boolean): void {
+    this.flags.update((flags) => withFlags(flags, changed, isSet));
   }
 
   protected setAll(isSet: boolean): void {
@@ -177,10 +171,6 @@ export class RoleDialogComponent {
       ? this.rolesApi.edit(companyId, id, name, permissions, global)
       : this.rolesApi.create(companyId, name, permissions, global);
     return firstValueFrom(stored$);
-  }
-
-  private set(changed: readonly Permission[], isSet: boolean): void {
-    this.flags.update((flags) => withFlags(flags, changed, isSet));
   }
 
   private handleError(answer: ApiError): void {

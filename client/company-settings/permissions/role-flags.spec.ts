@@ -1,6 +1,6 @@
 import { Permissions } from '@core/models/company/permissions';
 import { describe, expect, it } from 'vitest';
-import { flagsOf, mayToggle, permissionsWith, withDependent, withFlags, withNeeded } from './role-flags';
+import { flagsOf, mayToggle, permissionsWith, withFlags } from './role-flags';
 
 describe("a role's flags", () => {
   it('never bar all three logins, one by one or all at once', () => {
@@ -20,15 +20,5 @@ describe("a role's flags", () => {
 
     expect(mayToggle(flags, 'adminViewBackups', held)).toBe(false);
     expect(permissionsWith(flags, role).serverNames()).toEqual(['admin_view_backups', 'display_polls']);
-  });
-
-  it('come and go with those that they need', () => {
-    expect(withNeeded('adminEditCompanySettingsMessageTtl')).toEqual([
-      'adminEditCompanySettingsMessageTtl',
-      'adminEditCompanySettings',
-      'adminViewCompanySettings',
-    ]);
-    expect(withDependent('adminListUserDevices')).toEqual(['adminListUserDevices', 'adminDeleteUserDevices']);
-    expect(withNeeded('listUsers')).toEqual(['listUsers']);
   });
 });

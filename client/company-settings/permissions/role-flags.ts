@@ -23,41 +23,6 @@ export function permissionsWith(flags: Flags, former: Permissions): Permissions 
   return permissions;
 }
 
-/** Rights that are of no use without another one: their page does not open, or cannot save. */
-const NEEDS: Partial<Record<Permission, Permission>> = {
-  adminAddUsers: 'adminListUsers',
-  adminRenameUsers: 'adminListUsers',
-  adminDeleteUsers: 'adminListUsers',
-  adminListUserDevices: 'adminListUsers',
-  adminDeleteUserDevices: 'adminListUserDevices',
-  adminCreateCompanyChannels: 'adminListChannels',
-  adminEditChannels: 'adminListChannels',
-  adminDeleteChannels: 'adminListChannels',
-  adminEditCompanySettings: 'adminViewCompanySettings',
-  adminEditCompanySettingsMessageTtl: 'adminEditCompanySettings',
-  adminEditEmailTemplates: 'adminViewEmailTemplates',
-  adminEditLdapSettings: 'adminViewLdapSettings',
-  adminEditCompanyStatus: 'adminViewCompanyStatus',
-  adminEditCompanyRoles: 'adminViewCompanyRoles',
-  adminEditCompanyGroups: 'adminViewCompanyGroups',
-  adminEditBackups: 'adminViewBackups',
-  adminEditOrganisationSettings: 'adminViewOrganisationSettings',
-  adminEditOrganisationQuota: 'adminEditOrganisationSettings',
-  adminEditOrganisationUserlimit: 'adminEditOrganisationSettings',
-  adminEditCompanyFeatures: 'adminEditOrganisationSettings',
-  adminEditCompanyMarket: 'adminEditOrganisationSettings',
-};
-
-/** A right with those that it needs, to be given together. */
-export function withNeeded(flag: Permission): Permission[] {
-  const needed = NEEDS[flag];
-  return needed ? [flag, ...withNeeded(needed)] : [flag];
-}
-
-/** A right with those that need it, to be taken together. */
-export const withDependent = (flag: Permission): Permission[] =>
-  PERMISSIONS.filter((other) => withNeeded(other).includes(flag));
-
 /** Whether adding this flag would leave the role's holders no way to log in. */
 const barsLastLogin = (flags: Flags, flag: Permission): boolean =>
   LOGIN_BARS.includes(flag) && !flags.has(flag) && LOGIN_BARS.every((bar) => bar === flag || flags.has(bar));
