@@ -316,8 +316,11 @@ describe('keys of a conversation', () => {
     expect(harness.sent.map(({ path }) => path)).toEqual(['/users/infos', '/users/infos']);
     harness.answer('/users/infos', { users: [{ id: 66, public_key: 'other', public_signing_key: 'other' }] });
     expect(await harness.result(service.createConversation([user(66)]))).toBeNull();
+    harness.session.company.settings.encryption = false;
+    expect(await harness.result(service.createConversation([user(66)]))).toBeNull();
     const reasons = harness.dialogs.map((text) => text.split('.').at(-1));
-    expect(reasons).toEqual(['message', 'message', 'invalid']);
+    expect(reasons).toEqual(['message', 'message', 'invalid', 'message']);
+    harness.session.company.settings.encryption = true;
     harness.reaction = 'Continue';
     expect(await harness.result(service.createConversation([user(66)]))).toMatchObject({ id: 12 });
   });
