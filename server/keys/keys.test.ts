@@ -2,8 +2,12 @@ import assert from 'node:assert/strict';
 import { createHash, generateKeyPairSync, sign, verify } from 'node:crypto';
 import { after, it } from 'node:test';
 import { startServer, type RunningServer } from '../start';
+import { putMember } from '../chats/membership';
 import { memberId, placeOf, type ChatMemberRecord } from '../chats/tables';
+import { createCompany, join } from '../company/create';
+import { createUser } from '../people/create';
 import { Client, seedTwo, silent } from '../testing';
+import { keyPairId } from './tables';
 
 const running: RunningServer[] = [];
 after(() => Promise.all(running.map((server) => server.close())));
@@ -165,6 +169,41 @@ it('passes a chat key on to who lacks it, only with a signature that fits', asyn
   assert.deepEqual([await isOffered(), await beginAnew()], [true, 'OK']);
   assert.equal(state.messages.all().at(-1)!.kind, 'new_secret_generated');
   assert.deepEqual([await isOffered(), await beginAnew()], [false, 'FAILED']);
+});
+
+it('offers a conversation a key while all who can still read it are colleagues with keys', async () => {
+  const { server, ada, ben } = await start();
+  const { state } = server;
+  const [company] = state.companies.all();
+  const cleo = createUser(state, {
+    first_name: 'Cleo',
+    last_name: 'Wu',
+    email: 'cleo@example.org',
+    password: '',
+  });
+  const { id: membership } = join(state, company.id, cleo.id, []);
+  const chats = [[ben.user.id], [cleo.id], [ben.user.id, cleo.id]].map((others) => {
+    const times = { created: 1, last_action: 1, last_activity: 1 };
+    const chat = { kind: 'conversation', unique_identifier: 'uid', encrypted: false, ...times } as const;
+    const conversation = state.conversations.add(chat);
+    for (const id of [ada.user.id, ...others]) putMember(state, conversation, id);
+    return conversation.id;
+  });
+  const offers = async () => {
+    const path = '/message/encryptionUpgradeAvailable';
+    const answers = await Promise.all(chats.map((conversation_id) => ada.call(path, { conversation_id })));
+    return answers.map(({ payload }) => payload.shouldUpgrade);
+  };
+
+  await Promise.all([ada, ben].map(storeKeys));
+  assert.deepEqual(await offers(), [true, false, false]);
+  const pair = state.keyPairs.get(keyPairId(ben.user.id, 'encryption', 'pem'))!;
+  state.keyPairs.put({ ...pair, id: keyPairId(cleo.id, 'encryption', 'pem'), user_id: cleo.id });
+  assert.deepEqual(await offers(), [true, true, true]);
+  state.memberships.delete(membership);
+  assert.deepEqual(await offers(), [true, false, true], 'cleo has left and reads nothing any more');
+  join(state, createCompany(state, { name: 'Elsewhere', manager_id: cleo.id }).id, cleo.id, []);
+  assert.deepEqual(await offers(), [true, false, false], 'cleo reads along, but could not be given the key');
 });
 
 it('leaves no copy of a chat key in an invitation that it would not open, or that the channel has replaced', async () => {
