@@ -392,11 +392,21 @@ describe('history', () => {
     for (let at = 0; at < 8; at++) messages.push(await ann.write(`${at}`));
     await devices.until(() => messages.every((message) => server.backups.has(`1/${sessionOf(message)}`)));
     ann.logOut();
-    const [laptop, guest] = await devices.add(1, 3);
-    server.invitations.set(3, 1);
-    await laptop.window.service.megolmShareHistoryWithUsers(server.chatFor(1), [userRef(3)]);
+    const [laptop, guest, stranger] = await devices.add(1, 3, 4);
+    for (const id of [3, 4]) server.invitations.set(id, 1);
+    const share = () =>
+      laptop.window.service.megolmShareHistoryWithUsers(server.chatFor(1), [userRef(3), userRef(4)]);
+    // Whoever invites tries again after each failure, and may have taken an invitation back by then.
+    for (const call of ['getMessages', 'getSessionKeys', 'members', 'queryDeviceKeys', 'claimOneTimeKeys']) {
+      failing(call);
+      await expect(share(), call).rejects.toThrow();
+    }
+    failing();
+    server.invitations.delete(4);
+    await share();
     server.setMember(3, true);
     for (const [at, message] of messages.entries()) await expectToRead(guest, message, `${at}`);
+    expect(server.carried.filter(({ deviceId }) => deviceId === stranger.mxDeviceId)).toEqual([]);
   });
 
   it('is read from the backup by a new device without asking anybody, unless the backup is forged', async () => {

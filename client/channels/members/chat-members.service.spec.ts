@@ -139,6 +139,18 @@ it('invites everybody in a group once, and reloads the pending list of another s
   expect(shareHistory).toHaveBeenCalledOnce();
 });
 
+it('shares the history with the invited once the server answers', async () => {
+  vi.useFakeTimers();
+  const cryptoProperties = Object.assign(new CryptoProperties(), {
+    shareHistory: ChatHistorySharingTypes.All,
+  });
+  for (let at = 0; at < 3; at++) shareHistory.mockRejectedValueOnce(new Error('unavailable'));
+  TestBed.inject(ChannelInvitationsService).shareHistory(channel(5, { cryptoProperties }), people(2, 1));
+  await vi.runAllTimersAsync();
+  vi.useRealTimers();
+  expect(shareHistory).toHaveBeenCalledTimes(4);
+});
+
 it.each([
   ['names the channel', Valid, null, 'invites'],
   ['is only too old', Invalid, Expired, 'invites'],

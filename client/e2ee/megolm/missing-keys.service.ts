@@ -3,8 +3,6 @@ import { ChannelsService } from '@api/channels/channels.service';
 import { MessageService } from '@api/messages/message.service';
 import type { Chat } from '@core/models/chats/chat';
 import { keyRequestMergeWindowMs } from '@core/models/keys/room-keys';
-import { ApiError } from '@core/request/api-error';
-import { firstValueFrom } from 'rxjs';
 import { KeystoreService } from '../backup/keystore.service';
 import { DeviceTrackerService } from '../devices/device-tracker.service';
 import { addressOf, listDevices, MxAlgorithm } from '../model/devices';
@@ -61,15 +59,20 @@ export class MissingKeysService {
     });
   }
 
-  /** As if the user had read back through the chat: a new device has only the keys of what it has shown. Never fails. */
+  /**
+   * As if the user had read back through the chat: a new device has only the keys of what it has shown. Fails when the
+   * server cannot be asked.
+   */
   async fetchKeysOf(chat: Chat): Promise<void> {
     for (let offset = 0; offset < HISTORY_MESSAGES;) {
       const page = { limit: HISTORY_PAGE, offset, preview: true };
-      const answer = await firstValueFrom(this.messages.getMessages(chat, page));
-      if (answer instanceof ApiError || !answer.received) break;
-      offset += answer.received;
+      const { received } = await answerOf(this.messages.getMessages(chat, page));
+      if (!received) break;
+      offset += received;
     }
-    await this.search.run();
+    // A search that fails because of another chat is no obstacle.
+    if (!(await this.search.run()) && this.missing.has(chat.mxRoomId))
+      throw new Error('Some keys of the chat could not be looked for.');
   }
 
   private async searchAll(): Promise<void> {
