@@ -1,8 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { hasWords, type MessageStore, readDocument } from '@core/models/chats/editor-document';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
-import { TolvarinService } from '@core/session/tolvarin.service';
-import { hasStayingSession } from '@core/storage/encrypted-local-storage';
 import { PersistedCollection } from '@core/storage/persisted-collection';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
@@ -17,7 +15,6 @@ import { TranslateService } from '@ngx-translate/core';
 @Injectable()
 export class SessionLossesService {
   private readonly dialogs = injectDialogs();
-  private readonly session = inject(TolvarinService);
   private readonly unsent = inject(UnsentMessagesService);
   private readonly uploads = inject(PendingUploadsService);
   private readonly recorder = inject(ScreenRecorder);
@@ -49,12 +46,9 @@ export class SessionLossesService {
       ...(files ? [say('files', { count: files })] : []),
       ...(this.transfers.hasUnfinishedUploads() ? [say('uploads')] : []),
     ];
-    // A log-out also ends the session that stays signed in in another window.
-    const endsOther = !this.session.stayLoggedIn && hasStayingSession();
     const folders = (await this.shell?.getSyncedFolders().catch(() => [])) ?? [];
     return [
       ...(lost.length ? [...lost, say('lost')] : []),
-      ...(endsOther ? [say('other')] : []),
       ...(folders.length ? [say('syncs', { folders: folders.join(', ') })] : []),
     ].join(' ');
   }

@@ -219,6 +219,19 @@ it('keeps the session of one window when another, with a session of its own, log
   expect((await openPage()).storage.CACHE.get(StorageKey.Token)).toBe('a token');
 });
 
+it('leaves the values of somebody who stays signed in, and opens no page of the tab that logged out with them', async () => {
+  const staying = await openPage();
+  staying.fields.secret = 'of who stays';
+  await written();
+  sessionStorage.setItem('stayLoggedIn', 'false');
+  const { storage } = await openPage();
+  await storage.setLSVAr(StorageKey.ClientSecret, 'own');
+  storage.reset();
+  expect((await openPage()).fields.secret).toBeUndefined();
+  sessionStorage.clear();
+  expect((await openPage()).fields.secret).toBe('of who stays');
+});
+
 it('encrypts what older versions left in the clear, unless a newer value exists', async () => {
   const { storage } = await openPage();
   await storage.setLSVAr(StorageKey.UserName, 'newer');

@@ -149,10 +149,12 @@ export class PersistedValues {
     this.CACHE.clear();
     for (const [key, value] of this.DEFAULT_VALUES) this.CACHE.set(key, value);
     if (this.loggedOutElsewhere) return;
-    // Else the next page would open with the session of whoever stays signed in.
-    for (const store of [this.session, this.local])
+    // Somebody else may stay signed in beside a user who doesn't. Their values stay, and this window keeps out of them.
+    const isBesideOther = this.activeStorage === this.session && hasStayingSession();
+    for (const store of isBesideOther ? [this.session] : [this.session, this.local])
       for (const key of keysIn(store))
         for (const name of [key, entryName(key), TEST_VECTOR, STAY_LOGGED_IN]) store.removeItem(name);
+    if (isBesideOther) keepIn(this.session, STAY_LOGGED_IN, 'false');
     if (kept.length) keepIn(this.session, KEPT_SETTINGS, settings);
   }
 

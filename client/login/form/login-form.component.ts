@@ -25,6 +25,7 @@ import { ApiError } from '@core/request/api-error';
 import { ServerErrorCode } from '@core/request/server-error-code';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
 import { TolvarinService } from '@core/session/tolvarin.service';
+import { hasStayingSession } from '@core/storage/encrypted-local-storage';
 import { ButtonComponent } from '@kit/button/button.component';
 import { CheckboxComponent } from '@kit/controls/checkbox.component';
 import { LabelInputComponent } from '@kit/controls/label-input.component';
@@ -106,6 +107,8 @@ export class LoginFormComponent {
   protected readonly username = signal('');
   protected readonly password = signal('');
   protected readonly stayLoggedIn = signal(false);
+  /** A browser keeps one session signed in: a second one would replace it, with all that waits there. */
+  protected readonly isBesideOther = !this.session.stayLoggedIn && hasStayingSession();
   /** The end of a text key, see `login-errors.ts`. */
   protected readonly error = signal(takeFirstError());
   protected readonly errorText = computed(() => errorTextOf(this.error()));
