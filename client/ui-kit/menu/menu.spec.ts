@@ -71,16 +71,24 @@ describe('menus', () => {
     expect(log).toEqual(['b', 'act']);
   });
 
-  it('hands the second click on an entry to nothing that lies behind', async () => {
+  it('takes a double click for one, and hands nothing on to what lies behind', async () => {
     const { log } = await setUp();
     dropStraySecondClicks();
     const behind: Element[] = [];
-    find('#trigger')!.click();
     document.addEventListener('click', ({ target }) => behind.push(target as Element));
+    await userEvent.dblClick(find('#trigger')!);
+    expect(isOpen()).toBe(true);
+    behind.length = 0;
     await userEvent.dblClick(find('#act')!);
     expect(isOpen()).toBe(false);
     expect(log).toEqual(['act']);
     expect(behind).toHaveLength(1);
+
+    // Two quick clicks to leave the menu and press what lies behind it are both meant.
+    find('#trigger')!.click();
+    await userEvent.dblClick(find('.context-menu-backdrop')!, { position: { x: 300, y: 300 } });
+    expect(isOpen()).toBe(false);
+    expect(behind.at(-1)!.matches('.context-menu-backdrop')).toBe(false);
   });
 
   it('is used with the keyboard and gives the focus back', async () => {

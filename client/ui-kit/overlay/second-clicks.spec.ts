@@ -30,7 +30,7 @@ it('takes both clicks on a switch that stays, also when its icon changes', async
   button.remove();
 });
 
-it.each(['wheel', 'touchstart'])('takes a quick click that follows a %s', (before) => {
+it.each(['wheel', 'touchstart', 'keydown'])('takes a quick click that follows a %s', (before) => {
   const opened: string[] = [];
   for (const [at, name] of ['Ada', 'Ben'].entries()) {
     const row = document.body.appendChild(document.createElement('a'));
