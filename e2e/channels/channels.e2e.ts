@@ -266,10 +266,15 @@ test('somebody whose request is confirmed reads the closed channel, and an invit
   await press(otherPage, 'Request access');
   await expect(otherPage.getByRole('button', { name: 'Request sent' })).toBeVisible();
   await row(otherPage, 'control-room').click();
+  const tobias = await Client.signIn(server, demoAccounts[2].email, demoAccounts[2].password);
+  await tobias.call('/channels/join', { channel_id: channelNamed(server, 'budget').id, password: '' });
   await press(panel, 'Back');
   await panel.getByText('Membership requests').click();
-  await panel.getByText('Mara').hover();
-  await press(panel, 'Decline');
+  const requests = panel.getByRole('listitem');
+  await requests.filter({ hasText: 'Tobias' }).getByRole('button', { name: 'Decline' }).press('Enter');
+  await expect(requests).toHaveText([/Mara/]);
+  // One press too many lets nobody in.
+  for (const key of ['Enter', 'ArrowRight', 'ArrowRight', 'Enter']) await page.keyboard.press(key);
   await expect(panel).toContainText('No further requests');
   await open();
   await press(otherPage, 'Request access');
