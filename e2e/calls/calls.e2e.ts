@@ -145,6 +145,8 @@ test('a relayed voice call survives lost signals, and mute holds for a new micro
 
   await button(otherPage, 'Hang up').click();
   await expectEnded(page, otherPage);
+  // It neither calls again nor sends what has been begun.
+  await page.keyboard.press('Enter');
   await page.keyboard.type('Thank you');
   await expect(page.getByRole('textbox', { name: 'Write to' })).toHaveText('Thank you');
   await expect.poll(() => server.state.calls.all().map(({ status }) => status)).toEqual(['ended']);
