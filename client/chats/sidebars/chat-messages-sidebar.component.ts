@@ -17,6 +17,7 @@ import { throwMissingCode } from '@core/dialogs/missing-code';
 import { type Chat, ChatTypeEnum, chatKey } from '@core/models/chats/chat';
 import { BrowserSupportService } from '@core/services/browser-support.service';
 import { isNarrow } from '@core/services/current-window-width';
+import { awaitCode } from '@kit/overlay/await-code';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { AsideTitleComponent } from '@kit/panels/aside-title.component';
 import { AsideComponent } from '@kit/panels/aside.component';
@@ -95,7 +96,11 @@ export class ChatMessagesSidebarComponent {
   });
   protected readonly component = resource({
     params: this.panel,
-    loader: ({ params }) => params.load().catch(throwMissingCode),
+    loader: ({ params }) => {
+      // Not for a panel that opens with its chat, in which the user writes at once.
+      const isAskedFor = this.document.activeElement?.closest('app-chat-head, app-chat-messages-sidebar');
+      return (isAskedFor ? awaitCode(params.load()) : params.load()).catch(throwMissingCode);
+    },
   });
   protected readonly inputs = computed(() => ({ ...this.panel()?.inputs, chat: this.chat() }));
 

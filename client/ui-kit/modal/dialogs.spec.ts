@@ -7,7 +7,7 @@ import {
 import { missingCode$ } from '@core/dialogs/missing-code';
 import { provideTranslateService } from '@ngx-translate/core';
 import { of } from 'rxjs';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 
 import { injectDialogError } from './dialog-error';
 import { injectDialogs } from './dialogs';
@@ -58,6 +58,27 @@ it('opens only the dialog asked for last, yields its result, and tells a failed 
   await button('Ben').click();
   expect(await results).toEqual([undefined, 'Ben']);
   expect(document.querySelector('[role=dialog]')).toBeNull();
+});
+
+it('keeps what is typed before its code is there out of the message behind', async () => {
+  const { dialogs } = setUp();
+  const message = document.body.appendChild(document.createElement('textarea'));
+  message.focus();
+  for (const isThere of [false, true]) {
+    let arrive!: () => void;
+    const code = new Promise<void>((resolve) => (arrive = resolve));
+    const opened = dialogs.open(() => code.then(() => (isThere ? load() : Promise.reject(new Error()))), {
+      name: 'Ada',
+    });
+    await vi.waitFor(() => expect(document.activeElement).not.toBe(message));
+    await userEvent.keyboard('Ada{Enter}');
+    arrive();
+    if (isThere) await button('Ada').click();
+    await opened;
+    expect(document.activeElement).toBe(message);
+  }
+  expect(message.value).toBe('');
+  message.remove();
 });
 
 it('closes its dialogs with their owner', async () => {

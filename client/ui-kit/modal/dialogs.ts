@@ -12,6 +12,7 @@ import {
   type Type,
 } from '@angular/core';
 import { tellMissingCode } from '@core/dialogs/missing-code';
+import { awaitCode } from '../overlay/await-code';
 import { ConfirmDialogComponent, type Question } from './confirm-dialog.component';
 
 /** A component around an `app-modal` or `app-fullscreen-modal`. It emits `closed`, with its result if it has one, and is then destroyed. */
@@ -57,7 +58,7 @@ export class Dialogs {
     inputs: NoInfer<InputsOf<C>> = {},
   ): Promise<ResultOf<C> | undefined> {
     const request = ++this.newestRequest;
-    const component = await load().catch(tellMissingCode);
+    const component = await awaitCode(load()).catch(tellMissingCode);
     // Of several clicks made while code was loading, the last one counts.
     if (!component || request !== this.newestRequest) return undefined;
     const result = this.show(component, inputs);

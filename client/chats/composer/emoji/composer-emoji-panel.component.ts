@@ -14,6 +14,7 @@ import {
 import { tellMissingCode } from '@core/dialogs/missing-code';
 import type { CloudFile } from '@core/models/files/cloud-file';
 import { isNarrow } from '@core/services/current-window-width';
+import { awaitCode } from '@kit/overlay/await-code';
 import { injectBackLayer } from '@kit/overlay/back-layers';
 import { LoadFailedComponent } from '@kit/panels/load-failed.component';
 import { EmojiSearchService } from '@widgets/emoji/emoji-search.service';
@@ -80,7 +81,7 @@ export class ComposerEmojiPanelComponent {
 
   protected async load(): Promise<void> {
     this.hasFailed.set(false);
-    const module = await import('@widgets/emoji/emoji-picker.component').catch(tellMissingCode);
+    const module = await awaitCode(import('@widgets/emoji/emoji-picker.component')).catch(tellMissingCode);
     if (this.lifetime.destroyed) return;
     if (!module) return this.hasFailed.set(true);
     this.place().createComponent(module.EmojiPickerComponent, {

@@ -11,6 +11,7 @@ import {
 import { tellMissingCode } from '@core/dialogs/missing-code';
 import { ChatTypeEnum } from '@core/models/chats/chat';
 import { selectPermissions } from '@core/store/permissions';
+import { awaitCode } from '@kit/overlay/await-code';
 import { ChatDialogsService } from '@messaging/chats/chat-dialogs.service';
 import { Store } from '@ngrx/store';
 import { loadFindDialogs } from '../../chat-screen';
@@ -74,7 +75,7 @@ export class ChatDialogsComponent {
   }
 
   private async open(show: (finders: FindChatDialogsComponent) => void): Promise<void> {
-    const component = await loadFindDialogs().catch(tellMissingCode);
+    const component = await awaitCode(loadFindDialogs()).catch(tellMissingCode);
     if (!component || this.lifetime.destroyed) return;
     const bindings = [
       inputBinding('mayCreateConversation', this.mayCreateConversation),
