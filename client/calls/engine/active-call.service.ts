@@ -337,7 +337,8 @@ export class ActiveCallService {
   }
 
   private fail(error: CallError, isExplained = false): void {
-    if (!isExplained) this.dialogs.showError(errorDialogs[error]);
+    // The user may be writing beside the minimised call.
+    if (!isExplained) this.dialogs.showError(errorDialogs[error], undefined, true);
     this.setState(Quit);
   }
 

@@ -78,8 +78,12 @@ export class GlobalDialogMessageService {
     return (await firstValueFrom(answer$, { defaultValue: Cancel })) === Continue;
   }
 
-  showErrorWithReaction(key: GlobalErrorKey, parameters?: TextParameters): Observable<ErrorMessageReaction> {
-    return this.ask(this.errorDialog(key, [ErrorMessageReaction.Ok], parameters));
+  showErrorWithReaction(
+    key: GlobalErrorKey,
+    parameters?: TextParameters,
+    opensByItself = false,
+  ): Observable<ErrorMessageReaction> {
+    return this.ask({ ...this.errorDialog(key, [ErrorMessageReaction.Ok], parameters), opensByItself });
   }
 
   showErrorWithCustomReactions(
@@ -89,8 +93,8 @@ export class GlobalDialogMessageService {
     return this.ask(this.errorDialog(key, reactions));
   }
 
-  showError(key: GlobalErrorKey, parameters?: TextParameters): void {
-    this.showErrorWithReaction(key, parameters).subscribe();
+  showError(key: GlobalErrorKey, parameters?: TextParameters, opensByItself?: boolean): void {
+    this.showErrorWithReaction(key, parameters, opensByItself).subscribe();
   }
 
   /** For a change: `refusal`, unless it is unknown whether the server refused. */
