@@ -1393,7 +1393,18 @@ describe('a large upload', () => {
       const listed = uploads().map(({ name, isUploading }) => [cancelled.includes(name), isUploading]);
       assert.deepEqual(listed, Array(3).fill([false, false]));
 
-      const [{ name, filePath }] = uploads();
+      // What is saved from now on goes up as usual. Another name alone resumes nothing.
+      const [{ name, filePath }, edited] = uploads();
+      const saved = { later: 'three', [edited.name]: 'changed' };
+      device.write(saved);
+      Object.assign(rest, saved);
+      device.move('8', 'renamed');
+      files['renamed'] = files['8'];
+      delete files['8'];
+      await device.settle();
+      stage.assertCloud(rest);
+      assert.equal(uploads().length, 3);
+
       device.engine.controlUpload(filePath, 'resume');
       await device.settle();
       stage.assertCloud({ ...rest, [name]: files[name] });
@@ -1402,11 +1413,11 @@ describe('a large upload', () => {
       controlAll('resume');
       await device.settle();
       const isSent = ([one]: [string, string]) => !cancelled.includes(one);
-      stage.assertCloud({ ...rest, ...Object.fromEntries(Object.entries(files).filter(isSent)) });
+      stage.assertCloud({ ...Object.fromEntries(Object.entries(files).filter(isSent)), ...rest });
       await device.stop();
       await device.start();
       await device.settle();
-      assertBoth({ ...rest, ...files });
+      assertBoth({ ...files, ...rest });
     });
 
   it("replaces no colleague's file that came while it was paused", async (test) => {

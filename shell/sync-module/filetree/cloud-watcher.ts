@@ -212,6 +212,11 @@ export class CloudWatcher {
     if (uploads.some((upload) => !queue.currentFileUploads.has(upload))) return this.demandComparison();
 
     base.change(plan.records);
+    for (const upload of uploads) {
+      const { md5 } = local.files.get(upload.path) ?? upload.file;
+      // The file was edited since, and its new version must not wait for this one.
+      if (upload.isPaused && queue.isHeld(upload) && md5 !== upload.file.md5) upload.cancel();
+    }
     for (const [path, md5] of [...base.cancelled])
       if (!local.isIncomplete && !local.unknown.has(path) && local.files.get(path)?.md5 !== md5)
         base.cancelled.delete(path);
