@@ -608,6 +608,37 @@ describe('the local folder', () => {
       await until(() => stage.cloud().files.some(({ path }) => path === 'log'));
     });
 
+  it('may get many files while a folder in it is moved, which stays the same in the cloud', async (test) => {
+    const { stage, device } = await synced(test, { 'a/': '', 'b/moved/1': 'one' });
+    const idsIn = (place: string) => ['moved/', 'moved/1'].map((path) => stage.cloudId(place + path));
+    const before = idsIn('b/');
+    await device.stop();
+    let isMoving = false;
+    /** Moves the folder on to where the scan has already been. */
+    const readdir = (path: string, options: any) => {
+      const [from, to] = basename(path) === 'b' ? ['b/moved', 'a/moved'] : ['a/moved', 'b/moved'];
+      if (isMoving && existsSync(device.path(from))) device.move(from, to);
+      return fs.readdir(path, options);
+    };
+    device.options = {
+      ...{ usePolling: false, times: { tick: 20, quiet: 400 } },
+      fs: { ...fs, readdir } as typeof fs,
+    };
+    await device.start();
+    await until(() => device.engine.isAtRest);
+
+    for (let count = 0; count < 100; count++) {
+      device.write({ [`new ${count}`]: `${count}` });
+      await sleep(5);
+      if (count === 20) await stage.upload('of a colleague', 'two');
+      isMoving = count >= 20;
+    }
+    isMoving = false;
+    if (existsSync(device.path('b/moved'))) device.move('b/moved', 'a/moved');
+    await until(() => stage.cloud().files.some(({ path }) => path === 'a/moved/1') && device.engine.isAtRest);
+    assert.deepEqual(idsIn('a/'), before);
+  });
+
   it('is synced on after its hidden folder was tidied away', async (test) => {
     const { stage, device, assertBoth } = await synced(test, { kept: 'one', deleted: 'two' });
     device.remove('.tolvarin-sync');

@@ -31,6 +31,8 @@ export class CloudWatcher {
   private wasComparisonBroken = false;
   /** Because files were being moved during its scan. */
   private wasPostponed = false;
+  /** A tick has given way to local changes, whose end does its check. */
+  private isTickOwed = false;
   private newcomers: ReadonlySet<number> = new Set();
   /** One check at a time. */
   private check?: Promise<void>;
@@ -131,12 +133,14 @@ export class CloudWatcher {
   /** One tick. */
   private sync(): void {
     const { queue, isStopped } = this.root;
-    if (!isStopped && this.switchQueue() && !this.check && queue.isEmpty())
-      this.exclusively(() => this.checkBothSides());
+    if (isStopped || !this.switchQueue() || this.check || !queue.isEmpty()) return;
+    if (this.quietTimeout) this.isTickOwed = true;
+    else this.exclusively(() => this.checkBothSides());
   }
 
   private async checkBothSides(): Promise<void> {
     const { root } = this;
+    this.isTickOwed = false;
     if (!(await root.requireFolder())) return;
     const mustWait = this.hasFailed && this.ticksToSkip-- > 0;
     if (mustWait && this.wasComparisonBroken) return;
@@ -160,7 +164,7 @@ export class CloudWatcher {
     let isNothing = paths.size <= MAX_SINGLE_LOOKS;
     for (const path of paths) isNothing &&= await this.root.fileWatcher.mayIgnore(path).catch(() => false);
     if (!isNothing) this.demandComparison();
-    if (this.isComparisonDue && this.switchQueue()) await this.checkBothSides();
+    if ((this.isComparisonDue || this.isTickOwed) && this.switchQueue()) await this.checkBothSides();
   }
 
   private async compare(): Promise<void> {
