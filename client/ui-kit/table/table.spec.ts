@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { CloudFile } from '@core/models/files/cloud-file';
 import { ApiError } from '@core/request/api-error';
 import { provideTranslateService } from '@ngx-translate/core';
-import { Subject } from 'rxjs';
+import { of, Subject } from 'rxjs';
 import { userEvent } from 'vitest/browser';
 
 import { rememberFocus } from '../overlay/focus-return';
@@ -12,6 +12,7 @@ import { SimpleTableComponent } from './simple-table.component';
 import { TableModel, TableNameColumnImageTypes, TableRow, TableSorting } from './table-model';
 import { TableNameCellComponent } from './table-name-cell.component';
 import { TableComponent } from './table.component';
+import { WholeListLoader } from './whole-list-loader';
 
 interface Item {
   id: number;
@@ -49,6 +50,15 @@ class Loader extends LazyTableLoader<Item> {
     this.requests.push({ offset, answer: new Subject() });
     return this.requests.at(-1)!.answer;
   }
+}
+
+class WholeLoader extends WholeListLoader<Item> {
+  listed = range(0, 80);
+  readonly model: TableModel = new TableModel({ lazyLoader: this });
+
+  generateTableItemsViewModel = (items: Item[]) => items.map(({ id }) => new TableRow(id, {}));
+  protected fetchAll = () => of(this.listed);
+  protected compare = (a: Item, b: Item) => a.id - b.id;
 }
 
 const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
@@ -180,6 +190,14 @@ describe('table paging', () => {
     table.loader.removeItems([{ id: 1 }]);
     late.answer.next(range(0, 3));
     expect(table.loader.model.data().map(({ id }) => id)).toEqual([0, 2]);
+  });
+
+  it('shows what a long list that comes whole has lost', () => {
+    const loader = new WholeLoader();
+    loader.initialize();
+    loader.listed = range(1, 79);
+    loader.reload();
+    expect(loader.model.data()[0].id).toBe(1);
   });
 
   it('keeps "select all" over a new search where the list says so', async () => {

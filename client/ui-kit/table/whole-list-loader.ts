@@ -8,6 +8,8 @@ import { type RowId, SortingOrder } from './table-model';
 
 /** Feeds a table from a list that the server hands over whole. Searching and sorting ask the server nothing. */
 export abstract class WholeListLoader<Item extends { id: RowId }> extends LazyTableLoader<Item> {
+  /** However long the list is, no page follows. */
+  override readonly LISTING_LIMIT = Infinity;
   private readonly held = signal<readonly Item[] | null>(null);
   /** Also what the search hides. Null until the list has arrived. */
   readonly all = this.held.asReadonly();
