@@ -1,6 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { hasWords, type MessageStore, readDocument } from '@core/models/chats/editor-document';
 import { ShellBridgeService } from '@core/session/shell-bridge.service';
+import { TolvarinService } from '@core/session/tolvarin.service';
+import { hasStayingSession } from '@core/storage/encrypted-local-storage';
 import { PersistedCollection } from '@core/storage/persisted-collection';
 import { persistedField } from '@core/storage/persisted-field';
 import { StorageKey } from '@core/storage/storage-keys';
@@ -15,6 +17,7 @@ import { TranslateService } from '@ngx-translate/core';
 @Injectable()
 export class SessionLossesService {
   private readonly dialogs = injectDialogs();
+  private readonly session = inject(TolvarinService);
   private readonly unsent = inject(UnsentMessagesService);
   private readonly uploads = inject(PendingUploadsService);
   private readonly recorder = inject(ScreenRecorder);
@@ -46,9 +49,12 @@ export class SessionLossesService {
       ...(files ? [say('files', { count: files })] : []),
       ...(this.transfers.hasUnfinishedUploads() ? [say('uploads')] : []),
     ];
+    // Somebody else's, or the user's own from another window.
+    const hasOther = !this.session.stayLoggedIn && hasStayingSession();
     const folders = (await this.shell?.getSyncedFolders().catch(() => [])) ?? [];
     return [
       ...(lost.length ? [...lost, say('lost')] : []),
+      ...(hasOther ? [say('other')] : []),
       ...(folders.length ? [say('syncs', { folders: folders.join(', ') })] : []),
     ].join(' ');
   }
