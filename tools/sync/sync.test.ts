@@ -1429,9 +1429,11 @@ describe('a large upload', () => {
       const saved = { later: 'three', [edited.name]: 'changed' };
       device.write(saved);
       Object.assign(rest, saved);
-      device.move('8', 'renamed');
-      files['renamed'] = files['8'];
-      delete files['8'];
+      for (const old of ['8', ...cancelled.slice(0, 1)]) {
+        device.move(old, `renamed ${old}`);
+        files[`renamed ${old}`] = files[old];
+        delete files[old];
+      }
       await device.settle();
       stage.assertCloud(rest);
       assert.equal(uploads().length, 3);

@@ -92,7 +92,7 @@ export class UploadFile extends QueueOperation implements UploadControls {
     const { filePath } = this.uploadFile!;
     if (!this.isOver) {
       this.root.base.cancelled.set(this.path, this.file.md5);
-      this.root.queue.release(this);
+      this.root.cloudWatcher.demandComparison();
       this.cancellation.abort(new Error('The upload was cancelled.'));
     }
     this.root.dropUpload(filePath);
