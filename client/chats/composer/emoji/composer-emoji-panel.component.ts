@@ -1,4 +1,5 @@
 import {
+  ApplicationRef,
   ChangeDetectionStrategy,
   Component,
   DestroyRef,
@@ -68,6 +69,7 @@ export class ComposerEmojiPanelComponent {
   readonly gifPicked = output<CloudFile>();
   readonly closed = output<void>();
   private readonly lifetime = inject(DestroyRef);
+  private readonly application = inject(ApplicationRef);
 
   protected readonly hasFailed = signal(false);
   private readonly place = viewChild.required('place', { read: ViewContainerRef });
@@ -93,5 +95,7 @@ export class ComposerEmojiPanelComponent {
         outputBinding('onClose', () => this.closed.emit()),
       ],
     });
+    // At once, as the next key is meant for it.
+    this.application.tick();
   }
 }
