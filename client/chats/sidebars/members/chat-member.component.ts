@@ -39,7 +39,7 @@ const INFO = 'dashboard.chats.sidebar.chatInfo';
   ],
   template: `
     @let hasMenu = entries().length > 0;
-    <div class="row" [contextMenu]="hasMenu ? menu : null">
+    <div class="row" tabindex="-1" [contextMenu]="hasMenu ? menu : null">
       <app-profile-image
         [user]="member()"
         [sizePx]="42"

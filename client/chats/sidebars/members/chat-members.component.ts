@@ -72,7 +72,7 @@ const { Members, MembershipPending, MembershipRequested } = ChannelMembersFilter
             [rowHeight]="56"
           >
             @for (member of near.drawn(); track member.id) {
-              <app-chat-member role="listitem" tabindex="-1" [member]="member" [chat]="chat()" />
+              <app-chat-member role="listitem" [member]="member" [chat]="chat()" />
             }
           </div>
           @if (isLoading()) {
