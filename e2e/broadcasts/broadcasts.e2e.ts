@@ -204,6 +204,7 @@ test('a list is edited, loses a recipient and is deleted, and every refusal is s
   await press(page.getByRole('dialog', { name: 'Discard changes' }), 'Discard');
   await press(head(page), 'More');
   await choose(page, 'Edit');
+  await expect(page.getByRole('dialog').getByRole('searchbox')).toBeFocused();
   await page.keyboard.type('Petra');
   await expect(page.getByRole('option')).toHaveText(['Petra Szolnay']);
   await page.getByRole('option').click();
