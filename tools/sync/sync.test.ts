@@ -468,18 +468,24 @@ it('keeps the public link of a file that is edited', async (test) => {
   assert.equal((await fetch(share.url)).status, 404);
 });
 
-it('opens no new folder to the public link of a deleted one whose number the disk gives it', async (test) => {
-  const lstat = async (path: string, options: { bigint: true }) =>
-    Object.assign(await fs.lstat(path, options), /(offers|salaries)$/.test(path) && { ino: 1n });
-  const options = { fs: { ...fs, lstat } as unknown as typeof fs };
-  const { stage, device, assertBoth } = await synced(test, { 'offers/1': 'one' }, options);
-  const id = stage.cloudId('offers/');
-  device.remove('offers');
-  device.write({ 'salaries/2': 'two' });
-  await device.settle();
-  assertBoth({ 'salaries/': '', 'salaries/2': 'two' });
-  assert.notEqual(stage.cloudId('salaries/'), id);
-});
+for (const place of ['the same disk', 'another disk'])
+  it(`opens no new folder to the public link of a deleted one that had its number on ${place}`, async (test) => {
+    const lstat = async (path: string) => {
+      const status = await fs.lstat(path, { bigint: true });
+      if (!/(offers|salaries)$/.test(path)) return status;
+      // Not every disk notes a time of birth.
+      const other = { dev: status.dev + (path.endsWith('salaries') ? 1n : 0n), birthtimeNs: 0n };
+      return Object.assign(status, { ino: 1n }, place === 'another disk' && other);
+    };
+    const options = { fs: { ...fs, lstat } as unknown as typeof fs };
+    const { stage, device, assertBoth } = await synced(test, { 'offers/1': 'one' }, options);
+    const id = stage.cloudId('offers/');
+    device.remove('offers');
+    device.write({ 'salaries/2': 'two' });
+    await device.settle();
+    assertBoth({ 'salaries/': '', 'salaries/2': 'two' });
+    assert.notEqual(stage.cloudId('salaries/'), id);
+  });
 
 describe('a server that allows no two files of one name', () => {
   for (const failing of [undefined, '/file/delete', '/file/rename'])
