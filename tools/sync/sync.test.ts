@@ -1352,12 +1352,13 @@ describe('a large upload', () => {
     const page = new EventEmitter();
     const reports: IPCFileUpload[] = [];
     const notify: SyncOptions['notify'] = (channel, ...args) => page.emit(channel, ...args);
-    const world = await synced(test, files, { notify, ...options });
+    const detectType = async () => void page.emit('chunk');
+    const world = await synced(test, files, { notify, detectType, ...options });
     const { device } = world;
     const control = (action: 'pause' | 'resume' | 'cancel') =>
       device.engine.controlUpload(device.path('large'), action);
     page.on('update-sync-progress', (path, report) => path === device.path('large') && reports.push(report));
-    page.once('sync-file-added', () => control('pause'));
+    page.once('chunk', () => control('pause'));
     device.write({ large });
     await device.engine.syncNow();
     assert.deepEqual(changesIn(device.calls), ['/file/upload']);
@@ -1484,6 +1485,27 @@ describe('a large upload', () => {
       await device.settle();
       assertBoth({ ...files, ...rest });
     });
+
+  it('stays paused when the connection is lost, also for what is saved later', async (test) => {
+    const { stage, device, control, assertBoth } = await paused(test);
+    for (const version of ['two', 'three']) {
+      device.engine.setInternetStatus(false);
+      await device.engine.syncNow();
+      device.engine.setInternetStatus(true);
+      await device.settle();
+      stage.assertCloud({});
+      device.write({ large: version });
+      await device.settle();
+      stage.assertCloud({});
+    }
+    control('resume');
+    await device.settle();
+    assertBoth({ large: 'three' });
+    // Nobody holds back the earliest version any more.
+    device.write({ large });
+    await device.settle();
+    assertBoth({ large });
+  });
 
   it("replaces no colleague's file that came while it was paused", async (test) => {
     const { stage, device, control, assertBoth } = await paused(test, {}, serverThat('replaces the old one'));
