@@ -261,6 +261,7 @@ test('a notice leads to its message, and tells of what came while the line was d
   });
   const lastNotice = () => page.evaluate('shown.at(-1)?.body');
   await signIn(page);
+  const record = page.waitForResponse(/channels\/infos/);
   await openChat(page, 'canteen');
   await expect(page.getByText('Old 1', { exact: true })).toBeInViewport();
   await lookAway(page);
@@ -272,6 +273,8 @@ test('a notice leads to its message, and tells of what came while the line was d
   await expect(page.getByText('Fresh 1.')).toBeInViewport();
 
   await lookAway(page);
+  // The page asks for the chat's record once it is idle, and one that holds the missed message leaves no news.
+  await record;
   server.faults.disconnectPush();
   await writeInCanteen(server, 1, 'Missed');
   server.faults.restorePush();
