@@ -8,7 +8,6 @@ import { FileWatcher } from './filetree/file-watcher';
 import { LocalFolder, localIdOf } from './filetree/local-folder';
 import { parentOf } from './filetree/names';
 import type { File, Owner } from './models/records';
-import type { QueueOperation } from './queue/operations/queue-operation';
 import { Queue } from './queue/queue';
 import type { SyncService } from './services/sync.service';
 import { SyncBase } from './sync-base';
@@ -164,9 +163,9 @@ export class SyncRoot {
   }
 
   /** Those that are tried again stay on the list. */
-  dropFailedUploads(operations: QueueOperation[] = []): void {
+  dropFailedUploads(triedAgain: string[] = []): void {
     const { folder, syncService } = this;
-    const retried = new Set(operations.map(({ path }) => folder.absolute(path)));
+    const retried = new Set(triedAgain.map((path) => folder.absolute(path)));
     const isHere = (filePath: string) => filePath.startsWith(folder.absolute('-').slice(0, -1));
     for (const [filePath, { uploadingError }] of syncService.currentFileUploads)
       if (uploadingError && isHere(filePath) && !retried.has(filePath)) this.dropUpload(filePath);

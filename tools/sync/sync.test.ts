@@ -1486,15 +1486,19 @@ describe('a large upload', () => {
       assertBoth({ ...files, ...rest });
     });
 
-  it('stays paused when the connection is lost, also for what is saved later', async (test) => {
-    const { stage, device, control, assertBoth } = await paused(test);
+  it('stays paused when the connection is lost, also for what is saved meanwhile', async (test) => {
+    let age = 60_000;
+    const options = { now: () => new Date(Date.now() + age), times: { settle: 30_000 } };
+    const { stage, device, control, assertBoth } = await paused(test, {}, options);
     for (const version of ['two', 'three']) {
       device.engine.setInternetStatus(false);
       await device.engine.syncNow();
-      device.engine.setInternetStatus(true);
-      await device.settle();
-      stage.assertCloud({});
+      // A long film is still being written when the connection is back.
+      age = 0;
       device.write({ large: version });
+      device.engine.setInternetStatus(true);
+      await device.engine.syncNow();
+      age = 60_000;
       await device.settle();
       stage.assertCloud({});
     }

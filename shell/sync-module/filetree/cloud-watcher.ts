@@ -234,7 +234,7 @@ export class CloudWatcher {
     this.hasFailed ||= local.isIncomplete;
     this.wasComparisonBroken = false;
     SyncLogger.out(this, 'Comparision done');
-    root.dropFailedUploads(plan.operations);
+    root.dropFailedUploads([...plan.operations.map(({ path }) => path), ...local.unknown]);
     queue.enqueue(plan.operations);
   }
 
